@@ -21,29 +21,24 @@ inline void* ValueOf(const Parameter& parameter, Word* arguments) {
     return parameter.kind >= InInterface ? reinterpret_cast<void*>(*argument) : argument;
 }
 
-template <typename T>
-T* Align(uint8_t* position) {
-    return reinterpret_cast<T*>((reinterpret_cast<uintptr_t>(position) + sizeof(T) - 1) & -sizeof(T));
-}
-
-// Writes a value at the next multiple of its size. Bytes passed over become zero: they travel too.
+// The bytes that alignment passes over travel too: they become zero, so that no old memory leaves the process. Those
+// behind a narrow value do because it is written as a word; the message always has room for that.
 template <typename T>
 void Write(MIDL_STUB_MESSAGE* message, T value) {
-    struct __attribute__((packed)) Unaligned {
-        T value;
-    };
-    reinterpret_cast<Unaligned*>(message->Buffer)->value = 0;
-    T* place = Align<T>(message->Buffer);
-    *place = value;
-    message->Buffer = reinterpret_cast<uint8_t*>(place + 1);
+    uint8_t* place = message->Buffer;
+    while (reinterpret_cast<uintptr_t>(place) % sizeof(T)) *place++ = 0;
+    const auto written = value | Word();
+    __builtin_memcpy(place, &written, sizeof(written));
+    message->Buffer = place + sizeof(T);
 }
 
 template <typename T>
 T Read(MIDL_STUB_MESSAGE* message) {
-    T* place = Align<T>(message->Buffer);
-    if (reinterpret_cast<uint8_t*>(place + 1) > message->BufferEnd) RpcRaiseException(RPC_X_BAD_STUB_DATA);
-    message->Buffer = reinterpret_cast<uint8_t*>(place + 1);
-    return *place;
+    const uintptr_t place = (reinterpret_cast<uintptr_t>(message->Buffer) + sizeof(T) - 1) & -sizeof(T);
+    uint8_t* end = reinterpret_cast<uint8_t*>(place + sizeof(T));
+    if (end > message->BufferEnd) RpcRaiseException(RPC_X_BAD_STUB_DATA);
+    message->Buffer = end;
+    return *reinterpret_cast<T*>(place);
 }
 
 // Only the low half tells the form of the data.

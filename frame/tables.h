@@ -24,22 +24,23 @@ extern "C" uint32_t __stdcall CStdStubBuffer2_Release(IRpcStubBuffer*);
 
 #define ADDRESS(routine) reinterpret_cast<const void*>(routine)
 
-#define IUNKNOWN_PROXIES \
-    ADDRESS(IUnknown_QueryInterface_Proxy), ADDRESS(IUnknown_AddRef_Proxy), ADDRESS(IUnknown_Release_Proxy)
+// The first entries of an interface's lists, with the comma behind them: the operations that the platform serves.
+#define PLAIN_PROXIES \
+    ADDRESS(IUnknown_QueryInterface_Proxy), ADDRESS(IUnknown_AddRef_Proxy), ADDRESS(IUnknown_Release_Proxy),
+#define PLAIN_STUBS
+#define PLAIN_FORMATS
+#define DELEGATING_PROXIES PLAIN_PROXIES nullptr, nullptr, nullptr, nullptr,
+#define DELEGATING_STUBS \
+    NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction,
+#define DELEGATING_FORMATS 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF,
 
-// Operations 3 to 6, those of IDispatch.
-#define DELEGATED_PROXIES nullptr, nullptr, nullptr, nullptr
-#define DELEGATED_STUBS \
-    NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction
-#define DELEGATED_FORMATS 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF
-
+#define PLAIN_STUB_BUFFER                                                                                      \
+    {CStdStubBuffer_QueryInterface, CStdStubBuffer_AddRef, CStdStubBuffer_Release, CStdStubBuffer_Connect,     \
+     CStdStubBuffer_Disconnect, CStdStubBuffer_Invoke, CStdStubBuffer_IsIIDSupported, CStdStubBuffer_CountRefs, \
+     CStdStubBuffer_DebugServerQueryInterface, CStdStubBuffer_DebugServerRelease}
 #define DELEGATING_STUB_BUFFER \
-    { nullptr, nullptr, CStdStubBuffer2_Release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr }
-#define PLAIN_STUB_BUFFER                                                                                     \
-    { CStdStubBuffer_QueryInterface, CStdStubBuffer_AddRef, CStdStubBuffer_Release, CStdStubBuffer_Connect,   \
-      CStdStubBuffer_Disconnect, CStdStubBuffer_Invoke, CStdStubBuffer_IsIIDSupported, CStdStubBuffer_CountRefs, \
-      CStdStubBuffer_DebugServerQueryInterface, CStdStubBuffer_DebugServerRelease }
+    {nullptr, nullptr, CStdStubBuffer2_Release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}
 
 // The runtime indexes both per-operation tables by operation number; they begin with operation 3.
 #define SERVER_INFO(formats) \
-    { &stubDescriptor, nullptr, procedureFormats.entries, formats - 3, nullptr, nullptr, 0, nullptr }
+    {&stubDescriptor, nullptr, procedureFormats.entries, formats - 3, nullptr, nullptr, 0, nullptr}

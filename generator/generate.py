@@ -45,7 +45,8 @@ KINDS = {
     "out LPSAFEARRAY*": Kind("OutPointer"),
     "out interface**": Kind("OutInterface"),
 }
-RESULT_SHARE = 8
+PLAIN_TYPES = {kind.split()[1].strip("*") for kind in KINDS} - {"interface"}
+RESULT_SHARE = 8  # of the HRESULT, in every reply
 
 # ---- Reading the definitions
 
@@ -70,6 +71,10 @@ class Interface:
     def root(self):
         return self.base if isinstance(self.base, str) else self.base.root()
 
+    def form(self):
+        """Which of the layouts in frame/tables.h its tables have."""
+        return {"IDispatch": "Delegating", "IUnknown": "Plain"}[self.root()]
+
     def served(self):
         """The operations behind its slots, from the first that the platform does not serve."""
         return ([] if isinstance(self.base, str) else self.base.served()) + self.operations
@@ -83,22 +88,21 @@ class Operation:
 
 class Parameter:
     def __init__(self, text):
-        match = re.fullmatch(r"(in|out) (\w+|\{[^}]*\})(\*{0,2})(?: @(\d+))?", text)
+        match = re.fullmatch(r"(in|out) (\w+|\{.*\})(\**)(?: @(\d+))?", text)
         if not match:
             raise Wrong(f"'{text}' is no parameter: write 'in' or 'out', its type and, for an interface, '@' and its entry")
         way, self.type, stars, entry = match.groups()
-        self.listed = entry and int(entry)
-        kind = f"{way} {self.type}{stars}"
-        self.is_interface = kind not in KINDS
-        if self.is_interface:
-            kind = f"{way} interface{stars}"
-        if kind not in KINDS or self.type == "interface":
-            raise Wrong(f"'{text}' is of a kind that the library does not carry")
-        if self.is_interface != bool(entry):
-            raise Wrong(f"'{text}' " + ("needs its entry in the type format string: '@' and a number" if self.is_interface
-                                        else "has no '@': its entry follows from its type"))
-        self.kind_name, self.kind = kind, KINDS[kind]
         self.out = way == "out"
+        self.is_interface = self.type not in PLAIN_TYPES
+        self.kind_name = f"{way} {'interface' if self.is_interface else self.type}{stars}"
+        if self.kind_name not in KINDS:
+            raise Wrong(f"'{text}' is of a kind that the library does not carry")
+        if self.is_interface and not entry:
+            raise Wrong(f"'{text}' needs its entry in the type format string: '@' and a number")
+        if entry and not self.is_interface:
+            raise Wrong(f"'{text}' has no '@': its entry follows from its type")
+        self.kind = KINDS[self.kind_name]
+        self.listed = int(entry or 0)
 
 
 def read_definitions(paths):
@@ -160,7 +164,6 @@ FORMAT_CHARACTERS = {
     "FC_USER_MARSHAL": 0xB4,
     "FC_ALLOCED_ON_STACK": 0x04, "FC_SIMPLE_POINTER": 0x08, "FC_POINTER_DEREF": 0x10,  # flags of a pointer
 }
-FC = FORMAT_CHARACTERS
 
 # Type of the automation library -> its row in the user-marshal table, its size in memory and the entry of its wire form
 # without the pointer that the wire form of an in-value begins with.
@@ -329,8 +332,8 @@ def interfaces_file(interfaces):
     """One line an interface, sorted by IID: what frame/interfaces.cpp makes its lists of."""
     lines = ["// INTERFACE(name, its tables, the base whose operations the platform serves)"]
     for interface in sorted(interfaces.values(), key=lambda interface: interface.iid):
-        form, base = {"IDispatch": ("Delegating", "&IID_IDispatch"), "IUnknown": ("Plain", "nullptr")}[interface.root()]
-        lines.append(f"INTERFACE({interface.name}, {form}Tables<{interface.slots()}>, {base})")
+        base = "&IID_IDispatch" if interface.root() == "IDispatch" else "nullptr"
+        lines.append(f"INTERFACE({interface.name}, {interface.form()}Tables<{interface.slots()}>, {base})")
     return "\n".join(lines) + "\n"
 
 
@@ -344,6 +347,8 @@ def definitions_file(interfaces):
         parts += [f"\n// {interface.name}\n"]
         parts += [routines(operation) for operation in interface.operations]
         parts += [tables(interface)]
+    longest = max((operation for interface in interfaces for operation in interface.operations), key=lambda o: o.words)
+    parts += [f'\nstatic_assert({longest.words} <= MostWords, "{longest.name} takes more than a stub has room for");\n']
     return "".join(parts)
 
 
@@ -369,40 +374,40 @@ def routines(operation):
 
 def description(operation):
     """The constants of an operation, as frame/operation.h lays them out."""
-    arguments = 1
-    for parameter in operation.parameters:
-        parameter.argument = parameter.place = arguments
-        arguments += parameter.kind.words
-    words = arguments
-    outs = [parameter for parameter in operation.parameters if parameter.out]
     ins = [parameter for parameter in operation.parameters if not parameter.out]
+    outs = [parameter for parameter in operation.parameters if parameter.out]
+    words = 1
+    for parameter in operation.parameters:
+        parameter.argument = parameter.place = words
+        words += parameter.kind.words
+    arguments = words
     for parameter in outs:
         parameter.place = words
         words += parameter.kind.place
     request = sum(parameter.kind.share for parameter in ins)
-    reply = RESULT_SHARE + sum(parameter.kind.share for parameter in outs)
+    reply = sum(parameter.kind.share for parameter in outs) + RESULT_SHARE
     rows = ", ".join(f"{{{p.kind.steps}, {p.argument}, {p.place}, {p.entry}, {p.value}}}" for p in ins + outs)
+    operation.words = words
     return (f"static const Operation {operation.name} = {{{operation.format}, {operation.number}, {request}, {reply}, "
             f"{arguments}, {words}, {len(ins)}, {len(ins + outs)}, {{{rows}}}}};\n")
 
 
 def tables(interface):
-    served = interface.served()
-    form = {"IDispatch": "Delegating", "IUnknown": "Plain"}[interface.root()]
-    name, slots = interface.name, interface.slots()
-    iid = struct.unpack("<IHH8B", interface.iid)
+    name, slots, form, served = interface.name, interface.slots(), interface.form(), interface.served()
+    first, second, third, *rest = struct.unpack("<IHH8B", interface.iid)
+    iid = f"0x{first:08X}, 0x{second:04X}, 0x{third:04X}, {{{', '.join(f'0x{byte:02X}' for byte in rest)}}}"
 
-    def listing(fixed, items):
-        return ", ".join(fixed * (form == "Delegating") + [str(item) for item in items])
+    def entries(kind, items):  # behind those of the operations that the platform serves
+        return f"{form.upper()}_{kind} " + ", ".join(map(str, items))
 
     return f"""\
-static const IID {name}_IID = {{0x{iid[0]:08X}, 0x{iid[1]:04X}, 0x{iid[2]:04X}, {{{", ".join(f"0x{byte:02X}" for byte in iid[3:])}}}}};
-static const PRPC_STUB_FUNCTION {name}_Dispatch[] = {{{listing(["DELEGATED_STUBS"], (f"{o.name}_Stub" for o in served))}}};
-static const uint16_t {name}_Formats[] = {{{listing(["DELEGATED_FORMATS"], (o.format for o in served))}}};
+static const IID {name}_IID = {{{iid}}};
+static const PRPC_STUB_FUNCTION {name}_Dispatch[] = {{{entries("STUBS", (f"{o.name}_Stub" for o in served))}}};
+static const uint16_t {name}_Formats[] = {{{entries("FORMATS", (o.format for o in served))}}};
 static const MIDL_SERVER_INFO {name}_Server = SERVER_INFO({name}_Formats);
 {"extern " * (form == "Plain")}{form}Tables<{slots}> {name}_Tables = {{
     &{name}_IID,
-    {{IUNKNOWN_PROXIES, {listing(["DELEGATED_PROXIES"], (f"ADDRESS({o.name}_Proxy)" for o in served))}}},
+    {{{entries("PROXIES", (f"ADDRESS({o.name}_Proxy)" for o in served))}}},
     {{&{name}_IID, &{name}_Server, {slots}, {name}_Dispatch - 3, {form.upper()}_STUB_BUFFER}}}};
 """
 
