@@ -1,0 +1,183 @@
+// The NDR engine's calls: each sizes, writes, reads or frees one value as its entry of the type format string says.
+#include "standin/counts.h"
+#include "standin/format.h"
+#include "standin/message.h"
+#include "standin/references.h"
+#include <cstdlib>
+
+namespace {
+
+// What an entry puts in the message itself: a base type, or the 4-byte referent before anything else.
+uint32_t WireWidth(const uint8_t* entry) {
+    return *entry == FC_USER_MARSHAL || *entry == FC_IP ? 4 : BaseTypeWidths[*entry];
+}
+
+uint32_t MemoryWidth(const uint8_t* entry) {
+    return *entry == FC_USER_MARSHAL ? ReadFormat<uint16_t>(entry + 4) : WireWidth(entry);
+}
+
+const USER_MARSHAL_ROUTINE_QUADRUPLE& Routines(MIDL_STUB_MESSAGE* message, const uint8_t* entry) {
+    return message->StubDesc->aUserMarshalQuadruple[ReadFormat<uint16_t>(entry + 2)];
+}
+
+IID InterfaceOf(const uint8_t* entry) { return ReadFormat<IID>(entry + 2); }
+
+// In all of these, `place` is the address of the value, also where the value is a pointer.
+
+void Size(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
+    uint32_t width = WireWidth(entry);
+    message->BufferLength = AlignUp(message->BufferLength, width) + width;
+    if (*entry == FC_USER_MARSHAL) {
+        UserMarshalContext context{message->dwDestContext, message};
+        message->BufferLength = Routines(message, entry).pfnBufferSize(&context.flags, message->BufferLength, place);
+    } else if (*entry == FC_IP && *static_cast<IUnknown**>(place)) {
+        message->BufferLength += ReferenceSize;
+    }
+}
+
+void Write(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
+    uint32_t width = WireWidth(entry);
+    auto position = reinterpret_cast<uint8_t*>(AlignUp(reinterpret_cast<uintptr_t>(message->Buffer), width));
+    message->Buffer = position + width;
+    if (*entry == FC_USER_MARSHAL) {
+        UserMarshalContext context{message->dwDestContext, message};
+        memcpy(position, "User", width);
+        message->Buffer = Routines(message, entry).pfnMarshall(&context.flags, message->Buffer, place);
+    } else if (*entry == FC_IP) {
+        IUnknown* object = *static_cast<IUnknown**>(place);
+        uint32_t referent = object ? 1 : 0;
+        memcpy(position, &referent, width);
+        if (object) {
+            MarshalReference(message, message->Buffer, InterfaceOf(entry), object);
+            message->Buffer += ReferenceSize;
+        }
+    } else {
+        memcpy(position, place, width);
+    }
+}
+
+void Read(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
+    uint32_t width = WireWidth(entry);
+    const uint8_t* position = Take(message, width, width);
+    bool isBaseType = *entry != FC_USER_MARSHAL && *entry != FC_IP;
+    if (isBaseType) {
+        memcpy(place, position, width);
+    } else if (ReadFormat<uint32_t>(position) == 0) {
+        memset(place, 0, MemoryWidth(entry));
+    } else if (*entry == FC_IP) {
+        const uint8_t* reference = Take(message, 1, ReferenceSize);
+        *static_cast<IUnknown**>(place) = UnmarshalReference(message, reference, InterfaceOf(entry));
+    } else {
+        UserMarshalContext context{message->dwDestContext, message};
+        message->Buffer = Routines(message, entry).pfnUnmarshall(&context.flags, message->Buffer, place);
+    }
+}
+
+void Free(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
+    if (*entry == FC_USER_MARSHAL) {
+        UserMarshalContext context{message->dwDestContext, message};
+        Routines(message, entry).pfnFree(&context.flags, place);
+    } else if (*entry == FC_IP && *static_cast<IUnknown**>(place)) {
+        Release(*static_cast<IUnknown**>(place));
+    }
+}
+
+// A null pointer is given a place before the value is read, so that a failure half-way leaves something to free.
+void ReadBehindPointer(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void** pointer) {
+    if (!*pointer) {
+        *pointer = message->StubDesc->pfnAllocate(MemoryWidth(entry));
+        memset(*pointer, 0, MemoryWidth(entry));
+    }
+    Read(message, entry, *pointer);
+}
+
+}
+
+extern "C" {
+
+void* __stdcall NdrOleAllocate(size_t size) {
+    counts.places++;
+    return malloc(size);
+}
+
+void __stdcall NdrOleFree(void* place) {
+    if (place)
+        counts.places--;
+    free(place);
+}
+
+void __stdcall NdrUserMarshalBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Size(message, format, value);
+}
+
+uint8_t* __stdcall NdrUserMarshalMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Write(message, format, value);
+    return nullptr;
+}
+
+uint8_t* __stdcall NdrUserMarshalUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format, uint8_t) {
+    ReadBehindPointer(message, format, value);
+    return nullptr;
+}
+
+void __stdcall NdrUserMarshalFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Free(message, format, value);
+}
+
+void __stdcall NdrPointerBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Size(message, Pointee(format), value);
+}
+
+uint8_t* __stdcall NdrPointerMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Write(message, Pointee(format), value);
+    return nullptr;
+}
+
+uint8_t* __stdcall NdrPointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format, uint8_t) {
+    ReadBehindPointer(message, Pointee(format), value);
+    return nullptr;
+}
+
+void __stdcall NdrPointerFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    if (!value)
+        return;
+    Free(message, Pointee(format), value);
+    if (!(format[1] & FC_ALLOCED_ON_STACK))
+        message->StubDesc->pfnFree(value);
+}
+
+void __stdcall NdrInterfacePointerBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Size(message, format, &value);
+}
+
+uint8_t* __stdcall NdrInterfacePointerMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Write(message, format, &value);
+    return nullptr;
+}
+
+uint8_t* __stdcall NdrInterfacePointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format,
+                                                 uint8_t) {
+    Read(message, format, value);
+    return nullptr;
+}
+
+void __stdcall NdrInterfacePointerFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
+    Free(message, format, &value);
+}
+
+void __stdcall NdrSimpleTypeMarshall(MIDL_STUB_MESSAGE* message, void* value, uint8_t formatCharacter) {
+    Write(message, &formatCharacter, value);
+}
+
+void __stdcall NdrSimpleTypeUnmarshall(MIDL_STUB_MESSAGE* message, void* value, uint8_t formatCharacter) {
+    Read(message, &formatCharacter, value);
+}
+
+void __stdcall NdrClearOutParameters(MIDL_STUB_MESSAGE* message, const uint8_t* format, void* value) {
+    if (!value)
+        return;
+    Free(message, Pointee(format), value);
+    memset(value, 0, MemoryWidth(Pointee(format)));
+}
+
+}

@@ -1,0 +1,73 @@
+// The records of a 32-bit Windows executable file, as far as loading and checking a DLL needs them.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+struct DosHeader {
+    char signature[2];
+    uint8_t reserved[58];
+    uint32_t imageHeader;
+};
+static_assert(sizeof(DosHeader) == 64);
+
+struct DataDirectory {
+    uint32_t address, size;
+};
+
+struct ImageHeader {
+    char signature[4];
+    uint16_t machine;
+    uint16_t sectionCount;
+    uint32_t reserved8[3];
+    uint16_t optionalSize;  // of everything from `magic` on
+    uint16_t characteristics;
+    uint16_t magic;
+    uint16_t reserved26[7];
+    uint32_t entryPoint;
+    uint32_t reserved44[2];
+    uint32_t preferredBase;
+    uint32_t sectionAlignment;
+    uint32_t reserved60[5];
+    uint32_t imageSize;
+    uint32_t headerSize;
+    uint32_t reserved88[7];
+    uint32_t directoryCount;
+    DataDirectory exports, imports, resources, exceptions, certificates, relocations, otherDirectories[10];
+};
+static_assert(sizeof(ImageHeader) == 248);
+
+struct SectionHeader {
+    char name[8];
+    uint32_t size, address;
+    uint32_t fileSize, fileOffset;
+    uint32_t reserved24[3];
+    uint32_t characteristics;
+};
+static_assert(sizeof(SectionHeader) == 40);
+
+enum : uint32_t {
+    MachineI386 = 0x14C,
+    Magic32Bit = 0x10B,
+    IsDll = 0x2000,                 // of an image
+    RelocationsStripped = 1,
+    SectionExecutable = 0x20000000,
+    SectionWritable = 0x80000000,
+    ImportByOrdinal = 0x80000000,
+};
+
+struct ImportDescriptor {  // a zeroed one ends the list
+    uint32_t names;        // zero-terminated list of the wanted: ordinals, or addresses of a 16-bit hint and a name
+    uint32_t reserved4[2];
+    uint32_t library;
+    uint32_t addresses;  // the list that the loader fills
+};
+
+struct ExportDirectory {
+    uint32_t reserved0[3];
+    uint32_t module;
+    uint32_t ordinalBase;
+    uint32_t functionCount, nameCount;
+    uint32_t functions;  // addresses by ordinal less the base
+    uint32_t names;
+    uint32_t nameOrdinals;  // 16-bit, less the base
+};

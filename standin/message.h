@@ -1,0 +1,23 @@
+// Takes values out of a received message without reading past its end.
+#pragma once
+#include "platform/platform.h"
+#include "standin/exceptions.h"
+#include <cstring>
+
+inline uintptr_t AlignUp(uintptr_t position, uint32_t alignment) { return (position + alignment - 1) & -alignment; }
+
+// Returns the place of the next bytes and moves the message's `Buffer` behind them.
+inline uint8_t* Take(MIDL_STUB_MESSAGE* message, uint32_t alignment, uint64_t width) {
+    auto position = reinterpret_cast<uint8_t*>(AlignUp(reinterpret_cast<uintptr_t>(message->Buffer), alignment));
+    if (position > message->BufferEnd || static_cast<uint64_t>(message->BufferEnd - position) < width)
+        Raise(RPC_X_BAD_STUB_DATA);
+    message->Buffer = position + width;
+    return position;
+}
+
+template <typename Number>
+Number TakeNumber(MIDL_STUB_MESSAGE* message) {
+    Number number;
+    memcpy(&number, Take(message, sizeof number, sizeof number), sizeof number);
+    return number;
+}

@@ -1,0 +1,81 @@
+// The DLLs that serve interfaces: loading each once, registering it, and finding the one that serves an interface.
+#include "standin/registry.h"
+#include "standin/runtime.h"
+
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <stdexcept>
+
+namespace {
+
+std::mutex modulesMutex;
+std::map<std::string, Module> modules;  // by path
+
+std::string PathOf(const void* base) {
+    std::lock_guard lock(modulesMutex);
+    for (const auto& [path, module] : modules) {
+        if (module.base == base) return path;
+    }
+    return {};
+}
+
+// An empty path removes the registration.
+HRESULT Register(const std::string& path, const ProxyFileInfo* const* files, const CLSID& factory) {
+    std::string factoryKey = RegistryKey("class", factory);
+    std::map<std::string, std::string> entries{{factoryKey, path}};
+    for (; *files; files++) {
+        for (int i = 0; i < (*files)->TableSize; i++) {
+            std::string& entry = entries[RegistryKey("interface", *(*files)->pStubVtblList[i]->piid)];
+            if (!path.empty()) entry = std::string((*files)->pNamesArray[i]) + ", " + factoryKey;
+        }
+    }
+    return WriteRegistry(entries) ? S_OK : SELFREG_E_CLASS;
+}
+
+HRESULT GetFactory(Module module, IPSFactoryBuffer** factory) {
+    using GetProxyDllInfo = void(__stdcall*)(const ProxyFileInfo* const**, const CLSID**);
+    using DllGetClassObject = HRESULT(__stdcall*)(const CLSID*, const IID*, IPSFactoryBuffer**);
+    const ProxyFileInfo* const* files;
+    const CLSID* clsid;
+    reinterpret_cast<GetProxyDllInfo>(FindExport(module, "GetProxyDllInfo"))(&files, &clsid);
+    auto getClassObject = reinterpret_cast<DllGetClassObject>(FindExport(module, "DllGetClassObject"));
+    return getClassObject(clsid, &IID_IPSFactoryBuffer, factory);
+}
+
+}  // namespace
+
+Module OpenModule(const char* path) {
+    char absolutePath[PATH_MAX];
+    if (!realpath(path, absolutePath)) throw std::runtime_error(std::string("cannot find ") + path);
+    std::lock_guard lock(modulesMutex);
+    auto known = modules.find(absolutePath);
+    return known != modules.end() ? known->second : modules[absolutePath] = LoadModule(absolutePath);
+}
+
+HRESULT FindFactory(const IID& iid, IPSFactoryBuffer** factory) {
+    if (SameId(iid, IID_IDispatch)) return GetDispatchFactory(factory);
+    std::string entry = ReadRegistry(RegistryKey("interface", iid));
+    if (entry.empty()) return REGDB_E_IIDNOTREG;
+    try {
+        return GetFactory(OpenModule(ReadRegistry(entry.substr(entry.find("class "))).c_str()), factory);
+    } catch (const std::runtime_error& fault) {
+        fprintf(stderr, "%s\n", fault.what());
+        return REGDB_E_CLASSNOTREG;
+    }
+}
+
+extern "C" {
+
+HRESULT __stdcall NdrDllRegisterProxy(void* module, const ProxyFileInfo* const* files, const CLSID* factory) {
+    std::string path = PathOf(module);
+    return path.empty() ? SELFREG_E_CLASS : Register(path, files, *factory);
+}
+
+HRESULT __stdcall NdrDllUnregisterProxy(void*, const ProxyFileInfo* const* files, const CLSID* factory) {
+    return Register({}, files, *factory);
+}
+
+}  // extern "C"

@@ -1,0 +1,14 @@
+// The registry that the stand-in's processes share: a text file with a line for each interface, class and server.
+#pragma once
+#include "platform/platform.h"
+#include <map>
+#include <string>
+
+void SetRegistry(const char* path);
+
+std::string RegistryKey(const char* kind, const GUID&);  // kinds are "interface", "class" and "server"
+
+std::string ReadRegistry(const std::string& key);  // empty when there is no such entry
+
+// Adds, replaces and, where the value is empty, removes. Returns whether the file could be written.
+bool WriteRegistry(const std::map<std::string, std::string>& values);

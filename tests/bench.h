@@ -1,0 +1,94 @@
+// Calls any operation of any interface through its proxy, a channel that a test can disturb, and its stub.
+#pragma once
+#include "standin/automation.h"
+#include "standin/runtime.h"
+#include "tests/definitions.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+using Word = uint32_t;  // a 32-bit place of an argument list, whose word 0 is the object
+
+// ---- Values. All of them are chosen by one generator, with the same seed for every test.
+
+uint32_t Random(uint32_t limit);  // below the limit
+
+uint16_t ValueType(const Parameter&);  // the VARTYPE of the value itself, also where a pointer to it is passed
+
+// The address of a parameter's value, for the caller and for the called object alike.
+void* ValueOf(const Operation&, size_t parameter, Word* arguments);
+
+void MakeRandomValue(const Parameter&, void* value);
+
+// The arguments of a call: random in-values, and the places that the pointers lead to. Frees the values of both sides.
+struct Arguments {
+    static constexpr int MostWords = 32;
+
+    const Operation& operation;
+    Word words[MostWords];
+    std::vector<VARIANT> places;
+
+    explicit Arguments(const Operation&);
+    ~Arguments();
+    Arguments(const Arguments&) = delete;
+};
+
+// ---- Objects
+
+// Has the interface that it was made for, and IUnknown. Deletes itself with its last reference.
+struct AnyObject {
+    const void* const* operations;
+    const IID iid;
+    int32_t references = 1;
+    int32_t calls = 0;
+    const Interface* interface = nullptr;  // given to objects that are called
+    std::function<HRESULT(int slot, Word* arguments)> serve;
+
+    explicit AnyObject(const IID&);
+    ~AnyObject();
+
+    static int32_t alive;
+};
+
+// ---- Calls
+
+// An object, its stub and its proxy, joined by this channel. Unless a test gives it something else to do, the object
+// returns random out-values and S_OK.
+class Bench : public BufferChannel {
+public:
+    // Sees a message on its way and may change it, raise an exception, or return a failure for the channel to return.
+    using Watcher = std::function<HRESULT(RPC_MESSAGE*)>;
+
+    explicit Bench(const Interface&);
+    ~Bench();
+
+    // Calls an operation of the proxy.
+    HRESULT Call(int slot, Arguments&);
+
+    const Interface& interface;
+    AnyObject* server;
+    IRpcStubBuffer* stub;
+    bool isForeign = false;  // whether the peers have different byte orders
+    Watcher onRequest, onReply;
+
+    HRESULT __stdcall GetBuffer(RPC_MESSAGE*, const IID&) override;
+    HRESULT __stdcall SendReceive(RPC_MESSAGE*, uint32_t*) override;
+
+private:
+    HRESULT Pass(RPC_MESSAGE*, bool isReply, const Watcher&);
+
+    IRpcProxyBuffer* proxyBuffer;
+    void* proxy;
+    uint32_t room = 0;  // in the newest buffer
+};
+
+// Registers the library for a test, and expects that the test leaves nothing behind.
+class BenchTest : public testing::Test {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+private:
+    std::string registry;
+    int32_t outstanding;
+};

@@ -1,0 +1,48 @@
+// The interface tables of a copy of the library of the tests' own, which no runtime has completed.
+#pragma once
+#include "platform/platform.h"
+#include "standin/loader.h"
+#include "tests/definitions.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+inline const char* LibraryPath() {
+    const char* path = getenv("VOZEZ_DLL");
+    return path ? path : "build/VOZEZ.dll";
+}
+
+inline Module Image() {
+    static const Module module = LoadModule(LibraryPath());
+    return module;
+}
+
+struct ProxyDllInfo {
+    const ProxyFileInfo* const* files;
+    const IID* factory;
+};
+
+inline ProxyDllInfo Info() {
+    ProxyDllInfo info = {};
+    void* routine = FindExport(Image(), "GetProxyDllInfo");
+    reinterpret_cast<void(__stdcall*)(const ProxyFileInfo* const**, const IID**)>(routine)(&info.files, &info.factory);
+    return info;
+}
+
+inline const ProxyFileInfo& File() {
+    return *Info().files[0];
+}
+
+// The library's lists are sorted by the bytes of the IIDs.
+inline int PositionOf(const Interface& interface) {
+    return std::count_if(Interfaces().begin(), Interfaces().end(), [&](const Interface& other) {
+        return memcmp(&other.iid, &interface.iid, sizeof(IID)) < 0;
+    });
+}
+inline const CInterfaceProxyVtbl& ProxyOf(const Interface& interface) {
+    return *File().pProxyVtblList[PositionOf(interface)];
+}
+inline const CInterfaceStubVtbl& StubOf(const Interface& interface) {
+    return *File().pStubVtblList[PositionOf(interface)];
+}
