@@ -30,13 +30,14 @@ build/library.installed build/tests.installed: build/%.installed:
 definitions = $(sort $(wildcard interfaces/*/definitions.txt))
 generated = formats $(definitions:interfaces/%/definitions.txt=%)
 
-# Make remakes an included file first and then reads everything anew, so it sees which generated files have changed:
-# the generator leaves the others alone.
+# Make remakes an included file first and then reads everything anew, so it sees which generated files have changed: the
+# generator leaves the others alone.
 ifneq ($(MAKECMDGOALS),clean)
 include build/generated/made.mk
 endif
 
-build/generated/made.mk: generator/generate.py generator/automation-types.txt $(definitions) | build/library.installed
+build/generated/made.mk: generator/generate.py generator/automation-types.txt interfaces $(definitions) \
+        | build/library.installed
 	@python3 generator/generate.py build/generated $(definitions)
 	@touch $@
 

@@ -7,36 +7,30 @@ static const IID IID_IDispatch = {0x00020400, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x4
 
 #define INTERFACE(name, tables, base) extern tables name##_Tables;
 #include "interfaces.inc"
-#undef INTERFACE
 
-// The platform keeps these lists in writable memory.
-#define INTERFACE(name, tables, base) char name##_Name[] = #name;
+// Only the list of names is constant: the platform keeps the names themselves and the other lists in writable memory.
+#define INTERFACE(name, tables, base) static char name##_Name[] = #name;
 #include "interfaces.inc"
-#undef INTERFACE
 
 #define INTERFACE(name, tables, base) reinterpret_cast<const CInterfaceProxyVtbl*>(&name##_Tables),
-const CInterfaceProxyVtbl* proxyVtables[] = {
+static const CInterfaceProxyVtbl* proxyVtables[] = {
 #include "interfaces.inc"
     nullptr};
-#undef INTERFACE
 
 #define INTERFACE(name, tables, base) &name##_Tables.stub,
-const CInterfaceStubVtbl* stubVtables[] = {
+static const CInterfaceStubVtbl* stubVtables[] = {
 #include "interfaces.inc"
     nullptr};
-#undef INTERFACE
 
 #define INTERFACE(name, tables, base) base,
-const IID* delegatedBases[] = {
+static const IID* delegatedBases[] = {
 #include "interfaces.inc"
     nullptr};
-#undef INTERFACE
 
 #define INTERFACE(name, tables, base) name##_Name,
 static const char* const names[] = {
 #include "interfaces.inc"
     nullptr};
-#undef INTERFACE
 
 constexpr int32_t InterfaceCount = sizeof(names) / sizeof(names[0]) - 1;
 
@@ -48,15 +42,15 @@ static inline int Compare(const IID* sought, int32_t position) {
     return 0;
 }
 
-constexpr int32_t LargestPowerOfTwo(int32_t limit) {
+constexpr int32_t LargestPowerOfTwoBelow(int32_t limit) {
     int32_t power = 1;
-    while (power * 2 <= limit) power *= 2;
+    while (power * 2 < limit) power *= 2;
     return power;
 }
 
 // Bisects the sorted list by powers of two, the platform's own order of comparisons.
 [[gnu::section(".orpc")]] int32_t __stdcall IID_Lookup(const IID* iid, int32_t* index) {
-    constexpr int32_t middle = LargestPowerOfTwo(InterfaceCount);
+    constexpr int32_t middle = LargestPowerOfTwoBelow(InterfaceCount);
     int32_t low = -1;
     int order = Compare(iid, middle);
     if (order == 0) {
@@ -77,7 +71,7 @@ constexpr int32_t LargestPowerOfTwo(int32_t limit) {
     return 1;
 }
 
-extern const ProxyFileInfo proxyFile = {
+static const ProxyFileInfo proxyFile = {
     proxyVtables, stubVtables, names, delegatedBases, IID_Lookup, InterfaceCount, 1, nullptr, 0, 0, 0};
 
 const ProxyFileInfo* proxyFileList[] = {&proxyFile, nullptr};

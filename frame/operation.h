@@ -45,9 +45,9 @@ struct Parameter {
 
 struct Operation {
     uint16_t format;  // its entry in the procedure format string
+    uint16_t reply;   // bytes to ask for in the reply, besides those that the parameters' sizing calls add
+    uint8_t request;  // the same for the request
     uint8_t number;
-    uint8_t request;    // bytes to ask for, besides those that the parameters' sizing calls add
-    uint8_t reply;      // the same for the reply
     uint8_t arguments;  // words of the argument list
     uint8_t words;      // the same with the places of the out-values behind them
     uint8_t ins, all;   // parameters

@@ -12,7 +12,7 @@ struct Call {
 };
 
 void ReadRequest(Call* call, const Operation& operation, const RPC_MESSAGE& message) {
-    if (IsForeign(message)) NdrConvert(&call->stub, procedureFormats.entries + operation.format);
+    if (operation.ins && IsForeign(message)) NdrConvert(&call->stub, procedureFormats.entries + operation.format);
     for (unsigned i = 0; i < operation.ins; ++i) {
         const Parameter& in = operation.parameters[i];
         void* value = &call->words[in.argument];
@@ -68,7 +68,7 @@ void WriteReply(Call* call, const Operation& operation, HRESULT result) {
 // Apart from CallStub because the compiler makes a call of each step that stands inside a guarded region.
 void Serve(Call* call, IRpcStubBuffer* self, IRpcChannelBuffer* channel, const RPC_MESSAGE& request, uint32_t* phase) {
     const Operation& operation = *call->operation;
-    if (operation.ins) ReadRequest(call, operation, request);
+    ReadRequest(call, operation, request);
     PointOuts(call, operation);
     *phase = STUB_CALL_SERVER;
     HRESULT result = CallServer(call, operation, self);

@@ -2,8 +2,9 @@
 """Turns the interface definitions into the library's tables, format strings and thin routines.
 
 usage: generate.py OUTPUT DEFINITIONS...
-The definition files are read in the order given, which is the order of declaration. OUTPUT receives a C++ file for each,
-formats.cpp and interfaces.inc; a file whose content stays the same is left alone, so that only what changed is compiled.
+The definition files are read in the order given, which is the order of declaration. OUTPUT receives a C++ file for
+each, formats.cpp and interfaces.inc; a file whose content stays the same is left alone, so that only what changed is
+compiled.
 """
 import re
 import struct
@@ -17,7 +18,7 @@ class Kind:
     def __init__(self, steps, words=1, share=0, place=1, code=None):
         self.steps = steps  # its row in frame/kinds.cpp
         self.words = words  # 32-bit words in the argument list
-        self.share = share  # bytes that it may take in its message, where no sizing call tells
+        self.share = share  # bytes to ask for where no sizing call tells: what it may take, and in a reply 20 to spare
         self.place = place  # words of an out-value itself
         self.code = code    # the format character of a plain value
 
@@ -47,6 +48,7 @@ KINDS = {
 }
 PLAIN_TYPES = {kind.split()[1].strip("*") for kind in KINDS} - {"interface"}
 RESULT_SHARE = 8  # of the HRESULT, in every reply
+MOST_WORDS = 32   # MostWords in frame/operation.h
 
 # ---- Reading the definitions
 
@@ -81,16 +83,33 @@ class Interface:
 
 
 class Operation:
-    def __init__(self, interface, number, parameters, where):
-        self.interface, self.number, self.parameters, self.where = interface, number, parameters, where
+    def __init__(self, interface, number, parameters, line, where):
+        self.interface, self.number, self.parameters, self.line, self.where = interface, number, parameters, line, where
         self.name = f"{interface.name}_Op{number}"
+        self.lay_out()
+
+    def lay_out(self):
+        """Gives the values their words in a stub: the argument list, then the places of the out-values."""
+        words = 1  # the object
+        for parameter in self.parameters:
+            parameter.argument = parameter.place = words
+            words += parameter.kind.words
+        self.arguments = words
+        for parameter in self.parameters:
+            if parameter.out:
+                parameter.place = words
+                words += parameter.kind.place
+        self.words = words
+        if words > MOST_WORDS:
+            raise Wrong(f"{self.name} takes {words} words, and a stub has room for {MOST_WORDS}")
 
 
 class Parameter:
     def __init__(self, text):
         match = re.fullmatch(r"(in|out) (\w+|\{.*\})(\**)(?: @(\d+))?", text)
         if not match:
-            raise Wrong(f"'{text}' is no parameter: write 'in' or 'out', its type and, for an interface, '@' and its entry")
+            raise Wrong(f"'{text}' is no parameter: write 'in' or 'out', its type and, for an interface, "
+                        "'@' and its entry")
         way, self.type, stars, entry = match.groups()
         self.out = way == "out"
         self.is_interface = self.type not in PLAIN_TYPES
@@ -149,7 +168,7 @@ def read_operation(line, interface, where):
     if int(number) != interface.slots():
         raise Wrong(f"the next operation of {interface.name} is number {interface.slots()}, not {number}")
     parameters = [] if parameters == "none" else [Parameter(text.strip()) for text in parameters.split(";")]
-    interface.operations.append(Operation(interface, int(number), parameters, where))
+    interface.operations.append(Operation(interface, int(number), parameters, line, where))
 
 
 # ---- The type format string: one walk over all parameters; an entry stands where the walk first needs it
@@ -168,7 +187,8 @@ FORMAT_CHARACTERS = {
 # Type of the automation library -> its row in the user-marshal table, its size in memory and the entry of its wire form
 # without the pointer that the wire form of an in-value begins with.
 AUTOMATION = {"BSTR": (0, 4, 16), "VARIANT": (1, 16, 1074), "LPSAFEARRAY": (2, 4, 982)}
-PLATFORM_IIDS = {"IUnknown": "00000000-0000-0000-C000-000000000046", "IDispatch": "00020400-0000-0000-C000-000000000046"}
+PLATFORM_IIDS = {"IUnknown": "00000000-0000-0000-C000-000000000046",
+                 "IDispatch": "00020400-0000-0000-C000-000000000046"}
 
 
 def assemble(text, position):
@@ -247,7 +267,8 @@ class TypeFormats:
         kind, iid, end = parameter.kind_name, self.iid(parameter.type), len(self.data)
         if parameter.listed != end:
             if self.shared.get(parameter.listed) != (kind, iid):
-                raise Wrong(f"@{parameter.listed} is no entry of '{kind}' for {parameter.type}; a new one stands at @{end}")
+                raise Wrong(f"@{parameter.listed} is no entry of '{kind}' for {parameter.type}; "
+                            f"a new one stands at @{end}")
         elif kind == "in interface*":
             self.append_interface_pointer(iid)
         elif kind == "in interface**":
@@ -334,26 +355,24 @@ def interfaces_file(interfaces):
     for interface in sorted(interfaces.values(), key=lambda interface: interface.iid):
         base = "&IID_IDispatch" if interface.root() == "IDispatch" else "nullptr"
         lines.append(f"INTERFACE({interface.name}, {interface.form()}Tables<{interface.slots()}>, {base})")
-    return "\n".join(lines) + "\n"
+    return "\n".join(lines) + "\n#undef INTERFACE\n"
 
 
 def definitions_file(interfaces):
     """The routines and tables of the interfaces that one file defines."""
     inherited = {operation.name: operation for interface in interfaces for operation in interface.served()
                  if operation.interface not in interfaces}
-    parts = ['#include "frame/tables.h"\n']
-    parts += [proxy_signature(operation) + ";\n" + stub_signature(operation) + ";\n" for operation in inherited.values()]
+    parts = [f'#include "frame/tables.h"\n\nstatic_assert(MostWords == {MOST_WORDS});\n']
+    parts += [f"{proxy_signature(operation)};\n{stub_signature(operation)};\n" for operation in inherited.values()]
     for interface in interfaces:
         parts += [f"\n// {interface.name}\n"]
         parts += [routines(operation) for operation in interface.operations]
         parts += [tables(interface)]
-    longest = max((operation for interface in interfaces for operation in interface.operations), key=lambda o: o.words)
-    parts += [f'\nstatic_assert({longest.words} <= MostWords, "{longest.name} takes more than a stub has room for");\n']
     return "".join(parts)
 
 
 def argument_names(operation):
-    return [f"a{i}" for i in range(1 + sum(parameter.kind.words for parameter in operation.parameters))]
+    return [f"a{i}" for i in range(operation.arguments)]
 
 
 def proxy_signature(operation):
@@ -367,35 +386,30 @@ def stub_signature(operation):
 
 
 def routines(operation):
-    return (description(operation)
-            + f"{proxy_signature(operation)} {{ return CallProxy({', '.join([operation.name] + argument_names(operation))}); }}\n"
-            + f"{stub_signature(operation)} {{ CallStub({operation.name}, stub, channel, message, phase); }}\n")
+    arguments = ", ".join([operation.name] + argument_names(operation))
+    return (f"// {operation.line}\n"
+            f"static const Operation {operation.name} = {{{description(operation)}}};\n"
+            f"{proxy_signature(operation)} {{ return CallProxy({arguments}); }}\n"
+            f"{stub_signature(operation)} {{ CallStub({operation.name}, stub, channel, message, phase); }}\n")
 
 
 def description(operation):
     """The constants of an operation, as frame/operation.h lays them out."""
     ins = [parameter for parameter in operation.parameters if not parameter.out]
     outs = [parameter for parameter in operation.parameters if parameter.out]
-    words = 1
-    for parameter in operation.parameters:
-        parameter.argument = parameter.place = words
-        words += parameter.kind.words
-    arguments = words
-    for parameter in outs:
-        parameter.place = words
-        words += parameter.kind.place
     request = sum(parameter.kind.share for parameter in ins)
     reply = sum(parameter.kind.share for parameter in outs) + RESULT_SHARE
     rows = ", ".join(f"{{{p.kind.steps}, {p.argument}, {p.place}, {p.entry}, {p.value}}}" for p in ins + outs)
-    operation.words = words
-    return (f"static const Operation {operation.name} = {{{operation.format}, {operation.number}, {request}, {reply}, "
-            f"{arguments}, {words}, {len(ins)}, {len(ins + outs)}, {{{rows}}}}};\n")
+    return (f"{operation.format}, {reply}, {request}, {operation.number}, {operation.arguments}, {operation.words}, "
+            f"{len(ins)}, {len(ins + outs)}, {{{rows}}}")
 
 
 def tables(interface):
     name, slots, form, served = interface.name, interface.slots(), interface.form(), interface.served()
     first, second, third, *rest = struct.unpack("<IHH8B", interface.iid)
     iid = f"0x{first:08X}, 0x{second:04X}, 0x{third:04X}, {{{', '.join(f'0x{byte:02X}' for byte in rest)}}}"
+
+    linkage = "extern " if form == "Plain" else ""  # C++ keeps a constant to its own file unless told otherwise
 
     def entries(kind, items):  # behind those of the operations that the platform serves
         return f"{form.upper()}_{kind} " + ", ".join(map(str, items))
@@ -405,7 +419,7 @@ static const IID {name}_IID = {{{iid}}};
 static const PRPC_STUB_FUNCTION {name}_Dispatch[] = {{{entries("STUBS", (f"{o.name}_Stub" for o in served))}}};
 static const uint16_t {name}_Formats[] = {{{entries("FORMATS", (o.format for o in served))}}};
 static const MIDL_SERVER_INFO {name}_Server = SERVER_INFO({name}_Formats);
-{"extern " * (form == "Plain")}{form}Tables<{slots}> {name}_Tables = {{
+{linkage}{form}Tables<{slots}> {name}_Tables = {{
     &{name}_IID,
     {{{entries("PROXIES", (f"ADDRESS({o.name}_Proxy)" for o in served))}}},
     {{&{name}_IID, &{name}_Server, {slots}, {name}_Dispatch - 3, {form.upper()}_STUB_BUFFER}}}};

@@ -212,7 +212,8 @@ static_assert(sizeof(CStdPSFactoryBuffer) == 16);
 // ---- Operations
 
 extern "C" {
-IMPORTED void __stdcall NdrProxyInitialize(void* proxy, RPC_MESSAGE*, MIDL_STUB_MESSAGE*, const MIDL_STUB_DESC*, uint32_t operation);
+IMPORTED void __stdcall NdrProxyInitialize(void* proxy, RPC_MESSAGE*, MIDL_STUB_MESSAGE*, const MIDL_STUB_DESC*,
+                                           uint32_t operation);
 IMPORTED void __stdcall NdrProxyGetBuffer(void* proxy, MIDL_STUB_MESSAGE*);
 IMPORTED void __stdcall NdrProxySendReceive(void* proxy, MIDL_STUB_MESSAGE*);
 IMPORTED void __stdcall NdrProxyFreeBuffer(void* proxy, MIDL_STUB_MESSAGE*);
@@ -229,7 +230,8 @@ void __stdcall NdrOleFree(void*);
 // unmarshalling takes the address of either.
 void __stdcall NdrUserMarshalBufferSize(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 uint8_t* __stdcall NdrUserMarshalMarshall(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
-uint8_t* __stdcall NdrUserMarshalUnmarshall(MIDL_STUB_MESSAGE*, void** value, const uint8_t* format, uint8_t mustAllocate);
+uint8_t* __stdcall NdrUserMarshalUnmarshall(MIDL_STUB_MESSAGE*, void** value, const uint8_t* format,
+                                            uint8_t mustAllocate);
 void __stdcall NdrUserMarshalFree(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 void __stdcall NdrPointerBufferSize(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 uint8_t* __stdcall NdrPointerMarshall(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
@@ -237,7 +239,8 @@ uint8_t* __stdcall NdrPointerUnmarshall(MIDL_STUB_MESSAGE*, void** value, const 
 void __stdcall NdrPointerFree(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 void __stdcall NdrInterfacePointerBufferSize(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 uint8_t* __stdcall NdrInterfacePointerMarshall(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
-uint8_t* __stdcall NdrInterfacePointerUnmarshall(MIDL_STUB_MESSAGE*, void** value, const uint8_t* format, uint8_t mustAllocate);
+uint8_t* __stdcall NdrInterfacePointerUnmarshall(MIDL_STUB_MESSAGE*, void** value, const uint8_t* format,
+                                                 uint8_t mustAllocate);
 void __stdcall NdrInterfacePointerFree(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 IMPORTED void __stdcall NdrSimpleTypeMarshall(MIDL_STUB_MESSAGE*, void* value, uint8_t formatCharacter);
 IMPORTED void __stdcall NdrSimpleTypeUnmarshall(MIDL_STUB_MESSAGE*, void* value, uint8_t formatCharacter);
@@ -259,7 +262,8 @@ void __stdcall CStdStubBuffer_DebugServerRelease(IRpcStubBuffer*, void*);
 uint32_t __stdcall NdrCStdStubBuffer_Release(IRpcStubBuffer*, CStdPSFactoryBuffer*);
 uint32_t __stdcall NdrCStdStubBuffer2_Release(IRpcStubBuffer*, CStdPSFactoryBuffer*);
 
-HRESULT __stdcall NdrDllGetClassObject(const CLSID*, const IID*, void**, const ProxyFileInfo* const*, const CLSID* factory, CStdPSFactoryBuffer*);
+HRESULT __stdcall NdrDllGetClassObject(const CLSID*, const IID*, void**, const ProxyFileInfo* const*,
+                                       const CLSID* factory, CStdPSFactoryBuffer*);
 HRESULT __stdcall NdrDllCanUnloadNow(CStdPSFactoryBuffer*);
 HRESULT __stdcall NdrDllRegisterProxy(void* module, const ProxyFileInfo* const*, const CLSID* factory);
 HRESULT __stdcall NdrDllUnregisterProxy(void* module, const ProxyFileInfo* const*, const CLSID* factory);
