@@ -1,9 +1,9 @@
 // The demonstration: a client process calls the objects of a server process through VOZEZ.dll.
 #include "standin/automation.h"
 #include "standin/com.h"
-#include "standin/exceptions.h"
-#include "standin/object.h"
+#include "standin/modules.h"
 #include "standin/registry.h"
+
 #include <csignal>
 #include <cstdio>
 #include <spawn.h>
@@ -49,7 +49,7 @@ struct VRNInterface332 : IDispatch {
 struct Readings final : Object<VRNInterface137, readingsId> {
     HRESULT __stdcall Op7(VARIANT day, VARIANT* temperature) override {
         VARIANT monday = MakeVariant(VT_BSTR, MakeString(u"Monday"));
-        const bool isMonday = SameValue(VT_VARIANT, &day, &monday);
+        bool isMonday = SameValue(VT_VARIANT, &day, &monday);
         FreeValue(VT_VARIANT, &monday);
         if (!isMonday) return E_INVALIDARG;
         *temperature = MakeVariant(VT_R8, 21.5);
@@ -125,11 +125,14 @@ std::string Text(BSTR string) {
     return "\"" + std::string(characters.begin(), characters.end()) + "\"";
 }
 
-void Tell(const char* call, const std::string& sent, HRESULT result, const std::string& returned) {
+void Tell(const char* call, const std::string& sent, HRESULT result, const std::string& returned,
+          const char* meaningOfFailure = "") {
     static int number;
     printf("%d. %s\n   sent:      %s\n   came back: ", ++number, call, sent.c_str());
-    if (result == S_OK) printf("%s\n\n", returned.c_str());
-    else printf("the failure 0x%08X, %s\n\n", result, returned.c_str());
+    if (result == S_OK)
+        printf("%s\n\n", returned.c_str());
+    else
+        printf("the failure 0x%08X%s\n\n", result, meaningOfFailure);
 }
 
 void CallReadings(VRNInterface137* readings) {
@@ -145,7 +148,8 @@ void CallReadings(VRNInterface137* readings) {
     day = MakeVariant(VT_BSTR, MakeString(u"Someday"));
     result = readings->Op7(day, &temperature);
     Tell("The same for a day that the server does not know",
-         "a VARIANT with the string " + Text(static_cast<BSTR>(day.byref)), result, "as the server returned it");
+         "a VARIANT with the string " + Text(static_cast<BSTR>(day.byref)), result, "success",
+         ", as the server returned it");
     FreeValue(VT_VARIANT, &day);
 }
 
@@ -172,15 +176,15 @@ void CallStation(VRNInterface332* station) {
     readings->Release();
 
     result = station->Op13(0);
-    Tell("VRNInterface332, operation 13: the server process dies in the middle of the call", "the short 0", result, "which tells that the server is gone");
+    Tell("VRNInterface332, operation 13: the server process dies in the middle of the call", "the short 0", result,
+         "success", ", which tells that the server is gone");
     result = station->Op8(&height);
-    Tell("VRNInterface332, operation 8, once more", "nothing", result, "at once");
+    Tell("VRNInterface332, operation 8, once more", "nothing", result, "success", ", at once");
 }
 
 void Demonstrate() {
     unlink(registry);
-    auto registerLibrary = reinterpret_cast<HRESULT(__stdcall*)()>(FindExport(OpenModule(library), "DllRegisterServer"));
-    if (registerLibrary() != S_OK) throw std::runtime_error("the library cannot be registered");
+    if (CallExport(library, "DllRegisterServer") != S_OK) throw std::runtime_error("the library cannot be registered");
     printf("%s is registered: calls of its interfaces now go through it.\n", library);
 
     pid_t server = StartServer();
@@ -194,7 +198,7 @@ void Demonstrate() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const bool isServer = count == 2 && arguments[1] == std::string("serve");
+    bool isServer = count == 2 && arguments[1] == std::string("serve");
     if (count > 1 && !isServer) {
         fprintf(stderr, "The demonstration takes no arguments: run 'make demo'.\n");
         return 2;

@@ -1,15 +1,15 @@
 // Strings, variants and arrays of the automation library, and their forms in a message.
 #include "standin/automation.h"
 #include "standin/counts.h"
-#include "standin/message.h"
+#include "standin/references.h"
 #include "standin/runtime.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
 
 namespace {
 
-constexpr uint32_t DISP_E_BADVARTYPE = 0x80020008;
 constexpr uint32_t NullStringLength = 0xFFFFFFFF;
 constexpr uint32_t MaximumNesting = 32;  // of variants in variants, against messages made to exhaust the stack
 
@@ -19,18 +19,9 @@ constexpr uint8_t ValueWidths[] = {0, 0, 2, 4, 4, 8, 8, 8, 4, 4, 4, 2, 16, 4, 16
 bool IsObject(uint16_t type) { return type == VT_UNKNOWN || type == VT_DISPATCH; }
 
 // Plain values stand in a message as in memory; all others stand behind a pointer.
-bool IsPlain(uint16_t type) {
-    return !(type & VT_ARRAY) && type != VT_BSTR && type != VT_VARIANT && !IsObject(type);
-}
+bool IsPlain(uint16_t type) { return !(type & VT_ARRAY) && type != VT_BSTR && type != VT_VARIANT && !IsObject(type); }
 
 bool CanBeElement(uint16_t type) { return !(type & VT_ARRAY) && type != VT_DECIMAL && ValueWidth(type); }
-
-bool CanTravel(uint16_t vt) {
-    uint16_t type = vt & ~VT_BYREF;
-    if (type & VT_ARRAY)
-        return CanBeElement(type & ~VT_ARRAY);
-    return vt <= VT_NULL || (vt != VT_VARIANT && ValueWidth(type));
-}
 
 // What chooses the form of a variant's value, and of an array's elements.
 uint32_t VariantForm(uint16_t vt) { return vt & VT_ARRAY ? vt & (VT_ARRAY | VT_BYREF) : vt; }
@@ -39,14 +30,6 @@ uint32_t ElementForm(uint16_t type) {
     constexpr uint8_t formsByWidth[] = {0, VT_I1, VT_I2, 0, VT_I4, 0, 0, 0, VT_I8};
     return IsPlain(type) ? formsByWidth[ValueWidth(type)] : type;
 }
-
-// A decimal fills the whole variant, except that its first two bytes hold the type.
-void* ValueOf(VARIANT& variant) {
-    if (variant.vt & VT_BYREF)
-        return variant.byref;
-    return variant.vt == VT_DECIMAL ? static_cast<void*>(&variant) : &variant.value;
-}
-const void* ValueOf(const VARIANT& variant) { return ValueOf(const_cast<VARIANT&>(variant)); }
 
 void* ZeroedPlace(uint32_t width) { return memset(NdrOleAllocate(width), 0, width); }
 
@@ -71,25 +54,24 @@ struct Writer {
 
     void PutBytes(const void* bytes, uint32_t width, uint32_t alignment) {
         position = AlignUp(position, alignment);
-        if (!isSizing)
-            memcpy(reinterpret_cast<void*>(position), bytes, width);
+        if (!isSizing) memcpy(reinterpret_cast<void*>(position), bytes, width);
         position += width;
     }
 
     template <typename Number>
-    void Put(Number number) { PutBytes(&number, sizeof number, sizeof number); }
+    void Put(Number number) {
+        PutBytes(&number, sizeof number, sizeof number);
+    }
 };
 
 void WritePointee(Writer&, uint16_t type, const void* value);
 
 void WriteValues(Writer& writer, uint16_t type, const void* values, uint32_t count) {
     uint32_t width = ValueWidth(type);
-    if (IsPlain(type))
-        return writer.PutBytes(values, count * width, std::min(width, 8u));
+    if (IsPlain(type)) return writer.PutBytes(values, count * width, std::min(width, 8u));
     for (uint32_t i = 0; i < count; i++)
         writer.Put(IsObject(type) && !static_cast<IUnknown* const*>(values)[i] ? 0u : 1u);
-    for (uint32_t i = 0; i < count; i++)
-        WritePointee(writer, type, static_cast<const uint8_t*>(values) + i * width);
+    for (uint32_t i = 0; i < count; i++) WritePointee(writer, type, static_cast<const uint8_t*>(values) + i * width);
 }
 
 void WriteString(Writer& writer, BSTR string) {
@@ -97,23 +79,20 @@ void WriteString(Writer& writer, BSTR string) {
     writer.Put(characters);
     writer.Put(string ? StringLength(string) : NullStringLength);
     writer.Put(characters);
-    if (string)
-        writer.PutBytes(string, characters * 2, 2);
+    if (string) writer.PutBytes(string, characters * 2, 2);
 }
 
 void WriteObject(Writer& writer, const IID& iid, IUnknown* object) {
-    if (object && !writer.isSizing)
-        MarshalReference(writer.message, reinterpret_cast<uint8_t*>(writer.position), iid, object);
-    if (object)
-        writer.position += ReferenceSize;
+    if (!object) return;
+    auto place = reinterpret_cast<uint8_t*>(writer.position);
+    if (!writer.isSizing) RaiseFailure(WriteReference(writer.message->RpcMsg->Buffer, place, iid, object));
+    writer.position += ReferenceSize;
 }
 
 void WriteArray(Writer& writer, SAFEARRAY* array) {
     writer.Put(array ? 1u : 0u);
-    if (!array)
-        return;
-    if (!CanBeElement(array->elementType))
-        Raise(DISP_E_BADVARTYPE);
+    if (!array) return;
+    if (!CanBeElement(array->elementType)) Raise(DISP_E_BADVARTYPE);
     writer.Put<uint32_t>(array->cDims);
     writer.Put(array->cDims);
     writer.Put(array->elementType);
@@ -128,15 +107,12 @@ void WriteArray(Writer& writer, SAFEARRAY* array) {
 }
 
 void WriteVariant(Writer& writer, const VARIANT& variant) {
-    if (!CanTravel(variant.vt))
-        Raise(DISP_E_BADVARTYPE);
+    if (!CanTravel(variant.vt)) Raise(DISP_E_BADVARTYPE);
     writer.Put(uint64_t{0});  // its size and a reserved word, which nobody reads
     writer.PutBytes(&variant, 8, 2);
     writer.Put(VariantForm(variant.vt));
-    if (variant.vt & VT_BYREF)
-        writer.Put(variant.byref ? 1u : 0u);
-    if (variant.vt > VT_NULL && ValueOf(variant))
-        WriteValues(writer, variant.vt & ~VT_BYREF, ValueOf(variant), 1);
+    if (variant.vt & VT_BYREF) writer.Put(variant.byref ? 1u : 0u);
+    if (variant.vt > VT_NULL && ValueOf(variant)) WriteValues(writer, variant.vt & ~VT_BYREF, ValueOf(variant), 1);
 }
 
 void WritePointee(Writer& writer, uint16_t type, const void* value) {
@@ -155,8 +131,7 @@ void WritePointee(Writer& writer, uint16_t type, const void* value) {
 void ReadPointee(MIDL_STUB_MESSAGE*, uint16_t type, void* value, uint32_t nesting);
 
 void Require(bool isSound) {
-    if (!isSound)
-        Raise(RPC_X_BAD_STUB_DATA);
+    if (!isSound) Raise(RPC_X_BAD_STUB_DATA);
 }
 
 void ReadValues(MIDL_STUB_MESSAGE* message, uint16_t type, void* values, uint32_t count, uint32_t nesting) {
@@ -167,8 +142,7 @@ void ReadValues(MIDL_STUB_MESSAGE* message, uint16_t type, void* values, uint32_
     }
     auto referents = reinterpret_cast<const uint32_t*>(Take(message, 4, uint64_t{count} * 4));
     for (uint32_t i = 0; i < count; i++)
-        if (referents[i])
-            ReadPointee(message, type, static_cast<uint8_t*>(values) + i * width, nesting);
+        if (referents[i]) ReadPointee(message, type, static_cast<uint8_t*>(values) + i * width, nesting);
 }
 
 void ReadString(MIDL_STUB_MESSAGE* message, BSTR* string) {
@@ -181,8 +155,7 @@ void ReadString(MIDL_STUB_MESSAGE* message, BSTR* string) {
 }
 
 void ReadArray(MIDL_STUB_MESSAGE* message, uint16_t type, SAFEARRAY** array, uint32_t nesting) {
-    if (!TakeNumber<uint32_t>(message))
-        return;
+    if (!TakeNumber<uint32_t>(message)) return;
     uint32_t boundCount = TakeNumber<uint32_t>(message);
     uint16_t dimensions = TakeNumber<uint16_t>(message);
     uint16_t elementType = TakeNumber<uint16_t>(message);
@@ -194,8 +167,7 @@ void ReadArray(MIDL_STUB_MESSAGE* message, uint16_t type, SAFEARRAY** array, uin
     Require(TakeNumber<uint32_t>(message) != 0);
     auto bounds = reinterpret_cast<const SAFEARRAYBOUND*>(Take(message, 4, dimensions * sizeof(SAFEARRAYBOUND)));
     uint64_t product = 1;
-    for (uint32_t i = 0; i < dimensions; i++)
-        product = std::min(product * bounds[i].cElements, uint64_t{1} << 32);
+    for (uint32_t i = 0; i < dimensions; i++) product = std::min(product * bounds[i].cElements, uint64_t{1} << 32);
     Require(product == count && TakeNumber<uint32_t>(message) == count);
     Require(count <= static_cast<uint32_t>(message->BufferEnd - message->Buffer));
     *array = AllocateArray(elementType, count, bounds, dimensions);
@@ -210,27 +182,26 @@ void ReadVariant(MIDL_STUB_MESSAGE* message, VARIANT* variant, uint32_t nesting)
     Require(CanTravel(head.vt) && TakeNumber<uint32_t>(message) == VariantForm(head.vt));
     *variant = head;
     uint16_t type = head.vt & ~VT_BYREF;
-    if (head.vt & VT_BYREF && TakeNumber<uint32_t>(message))
-        variant->byref = ZeroedPlace(ValueWidth(type));
-    if (head.vt > VT_NULL && ValueOf(*variant))
-        ReadValues(message, type, ValueOf(*variant), 1, nesting + 1);
+    if (head.vt & VT_BYREF && TakeNumber<uint32_t>(message)) variant->byref = ZeroedPlace(ValueWidth(type));
+    if (head.vt > VT_NULL && ValueOf(*variant)) ReadValues(message, type, ValueOf(*variant), 1, nesting + 1);
     variant->vt = head.vt;  // which a decimal has overwritten
 }
 
 void ReadPointee(MIDL_STUB_MESSAGE* message, uint16_t type, void* value, uint32_t nesting) {
-    if (type & VT_ARRAY)
-        return ReadArray(message, type, static_cast<SAFEARRAY**>(value), nesting);
-    if (type == VT_BSTR)
-        return ReadString(message, static_cast<BSTR*>(value));
-    if (type == VT_VARIANT)
-        return ReadVariant(message, static_cast<VARIANT*>(value), nesting);
+    if (type & VT_ARRAY) return ReadArray(message, type, static_cast<SAFEARRAY**>(value), nesting);
+    if (type == VT_BSTR) return ReadString(message, static_cast<BSTR*>(value));
+    if (type == VT_VARIANT) return ReadVariant(message, static_cast<VARIANT*>(value), nesting);
     const IID& iid = type == VT_UNKNOWN ? IID_IUnknown : IID_IDispatch;
-    *static_cast<IUnknown**>(value) = UnmarshalReference(message, Take(message, 1, ReferenceSize), iid);
+    RaiseFailure(ReadReference(Take(message, 1, ReferenceSize), iid, static_cast<void**>(value)));
 }
 
 // ---- The user-marshal routines: the engine has dealt with the pointer before the value
 
-MIDL_STUB_MESSAGE* MessageOf(uint32_t* flags) { return reinterpret_cast<UserMarshalContext*>(flags)->message; }
+// The flags are the message's own field.
+MIDL_STUB_MESSAGE* MessageOf(uint32_t* flags) {
+    constexpr size_t place = offsetof(MIDL_STUB_MESSAGE, dwDestContext);
+    return reinterpret_cast<MIDL_STUB_MESSAGE*>(reinterpret_cast<uint8_t*>(flags) - place);
+}
 
 uint32_t UserSize(uint32_t* flags, uint32_t size, uint16_t type, void* value) {
     Writer writer{MessageOf(flags), size, true};
@@ -251,7 +222,7 @@ uint8_t* UserUnmarshal(uint32_t* flags, uint8_t* buffer, uint16_t type, void* va
     return message->Buffer;
 }
 
-}
+}  // namespace
 
 BSTR MakeString(const void* bytes, uint32_t length) {
     constexpr uint32_t terminator = 3;  // the last byte of an odd length has a whole null character behind it too
@@ -268,15 +239,25 @@ uint32_t StringLength(BSTR string) { return string ? reinterpret_cast<uint32_t*>
 
 SAFEARRAY* MakeArray(uint16_t elementType, std::initializer_list<SAFEARRAYBOUND> bounds) {
     uint32_t count = 1;
-    for (SAFEARRAYBOUND bound : bounds)
-        count *= bound.cElements;
+    for (SAFEARRAYBOUND bound : bounds) count *= bound.cElements;
     return AllocateArray(elementType, count, bounds.begin(), bounds.size());
 }
 
 uint32_t ValueWidth(uint16_t type) {
-    if (type & VT_ARRAY)
-        return sizeof(SAFEARRAY*);
+    if (type & VT_ARRAY) return sizeof(SAFEARRAY*);
     return type < std::size(ValueWidths) ? ValueWidths[type] : 0;
+}
+
+bool CanTravel(uint16_t vt) {
+    uint16_t type = vt & ~VT_BYREF;
+    if (type & VT_ARRAY) return CanBeElement(type & ~VT_ARRAY);
+    return vt <= VT_NULL || (vt != VT_VARIANT && ValueWidth(type));
+}
+
+// A decimal fills the whole variant, except that its first two bytes hold the type.
+void* ValueOf(const VARIANT& variant) {
+    if (variant.vt & VT_BYREF) return variant.byref;
+    return const_cast<void*>(variant.vt == VT_DECIMAL ? static_cast<const void*>(&variant) : &variant.value);
 }
 
 void CopyValue(uint16_t type, const void* from, void* to) {
@@ -285,10 +266,8 @@ void CopyValue(uint16_t type, const void* from, void* to) {
         auto& variant = *static_cast<const VARIANT*>(from);
         auto& copy = *static_cast<VARIANT*>(to);
         uint16_t valueType = variant.vt & ~VT_BYREF;
-        if (variant.vt & VT_BYREF && variant.byref)
-            copy.byref = ZeroedPlace(ValueWidth(valueType));
-        if (ValueOf(variant))
-            CopyValue(valueType, ValueOf(variant), ValueOf(copy));
+        if (variant.vt & VT_BYREF && variant.byref) copy.byref = ZeroedPlace(ValueWidth(valueType));
+        if (ValueOf(variant)) CopyValue(valueType, ValueOf(variant), ValueOf(copy));
     } else if (IsPlain(type) || !*static_cast<void* const*>(from)) {
         return;
     } else if (type & VT_ARRAY) {
@@ -310,11 +289,10 @@ bool SameValue(uint16_t type, const void* one, const void* other) {
         auto& variant = *static_cast<const VARIANT*>(one);
         const void* value = ValueOf(variant);
         const void* otherValue = ValueOf(*static_cast<const VARIANT*>(other));
-        return variant.vt == static_cast<const VARIANT*>(other)->vt && !value == !otherValue
-            && (!value || SameValue(variant.vt & ~VT_BYREF, value, otherValue));
+        return variant.vt == static_cast<const VARIANT*>(other)->vt && !value == !otherValue &&
+               (!value || SameValue(variant.vt & ~VT_BYREF, value, otherValue));
     }
-    if (memcmp(one, other, ValueWidth(type)) == 0)
-        return true;
+    if (memcmp(one, other, ValueWidth(type)) == 0) return true;
     if (IsPlain(type) || IsObject(type) || !*static_cast<void* const*>(one) || !*static_cast<void* const*>(other))
         return false;
     if (type == VT_BSTR) {
@@ -323,28 +301,24 @@ bool SameValue(uint16_t type, const void* one, const void* other) {
     }
     SAFEARRAY* array = *static_cast<SAFEARRAY* const*>(one);
     SAFEARRAY* otherArray = *static_cast<SAFEARRAY* const*>(other);
-    if (array->elementType != otherArray->elementType || array->cDims != otherArray->cDims
-        || memcmp(array->rgsabound, otherArray->rgsabound, array->cDims * sizeof(SAFEARRAYBOUND)))
+    if (array->elementType != otherArray->elementType || array->cDims != otherArray->cDims ||
+        memcmp(array->rgsabound, otherArray->rgsabound, array->cDims * sizeof(SAFEARRAYBOUND)))
         return false;
     for (uint32_t i = 0; i < array->elementCount; i++)
-        if (!SameValue(array->elementType, array->Element(i), otherArray->Element(i)))
-            return false;
+        if (!SameValue(array->elementType, array->Element(i), otherArray->Element(i))) return false;
     return true;
 }
 
 void FreeValue(uint16_t type, void* value) {
     if (type == VT_VARIANT) {
         auto& variant = *static_cast<VARIANT*>(value);
-        if (ValueOf(variant))
-            FreeValue(variant.vt & ~VT_BYREF, ValueOf(variant));
-        if (variant.vt & VT_BYREF)
-            NdrOleFree(variant.byref);
+        if (ValueOf(variant)) FreeValue(variant.vt & ~VT_BYREF, ValueOf(variant));
+        if (variant.vt & VT_BYREF) NdrOleFree(variant.byref);
     } else if (IsPlain(type) || !*static_cast<void**>(value)) {
         // nothing behind it
     } else if (type & VT_ARRAY) {
         SAFEARRAY* array = *static_cast<SAFEARRAY**>(value);
-        for (uint32_t i = 0; i < array->elementCount; i++)
-            FreeValue(array->elementType, array->Element(i));
+        for (uint32_t i = 0; i < array->elementCount; i++) FreeValue(array->elementType, array->Element(i));
         free(array);
         counts.arrays--;
     } else if (type == VT_BSTR) {
@@ -357,16 +331,16 @@ void FreeValue(uint16_t type, void* value) {
 }
 
 // The twelve routines that the library names in its user-marshal table.
-#define USER_MARSHAL_ROUTINES(Name, type)                                                       \
-    uint32_t __stdcall Name##_UserSize(uint32_t* flags, uint32_t size, void* value) {           \
-        return UserSize(flags, size, type, value);                                              \
-    }                                                                                           \
-    uint8_t* __stdcall Name##_UserMarshal(uint32_t* flags, uint8_t* buffer, void* value) {      \
-        return UserMarshal(flags, buffer, type, value);                                         \
-    }                                                                                           \
-    uint8_t* __stdcall Name##_UserUnmarshal(uint32_t* flags, uint8_t* buffer, void* value) {    \
-        return UserUnmarshal(flags, buffer, type, value);                                       \
-    }                                                                                           \
+#define USER_MARSHAL_ROUTINES(Name, type)                                                    \
+    uint32_t __stdcall Name##_UserSize(uint32_t* flags, uint32_t size, void* value) {        \
+        return UserSize(flags, size, type, value);                                           \
+    }                                                                                        \
+    uint8_t* __stdcall Name##_UserMarshal(uint32_t* flags, uint8_t* buffer, void* value) {   \
+        return UserMarshal(flags, buffer, type, value);                                      \
+    }                                                                                        \
+    uint8_t* __stdcall Name##_UserUnmarshal(uint32_t* flags, uint8_t* buffer, void* value) { \
+        return UserUnmarshal(flags, buffer, type, value);                                    \
+    }                                                                                        \
     void __stdcall Name##_UserFree(uint32_t*, void* value) { FreeValue(type, value); }
 
 extern "C" {

@@ -1,6 +1,7 @@
 // Strings, variants and arrays of the automation library: what clients, servers and tests do with them.
 #pragma once
 #include "platform/platform.h"
+
 #include <cstring>
 #include <initializer_list>
 #include <string_view>
@@ -14,6 +15,9 @@ enum VARTYPE : uint16_t {
 
 // The bytes that a value of a type fills in memory, 0 where there is no such value.
 uint32_t ValueWidth(uint16_t type);
+
+bool CanTravel(uint16_t vt);    // whether messages can carry variants of this type
+void* ValueOf(const VARIANT&);  // the place of its value, null when it refers to none
 
 struct SAFEARRAYBOUND {
     uint32_t cElements;

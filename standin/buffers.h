@@ -1,6 +1,9 @@
-// Memory for the bytes of a message, with which whatever the message refers to is released.
+// Buffers of messages: their memory, what is released with it, and taking values out without reading past the end.
 #pragma once
-#include <cstdint>
+#include "platform/platform.h"
+#include "standin/exceptions.h"
+
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -10,3 +13,21 @@ void FreeBuffer(uint8_t*);          // ignores null
 // What is to be done when the buffer is freed. Taking leaves that to the caller.
 void DoWhenFreed(const uint8_t* buffer, std::function<void()> task);
 std::vector<std::function<void()>> TakeTasks(const uint8_t* buffer);
+
+inline uintptr_t AlignUp(uintptr_t position, uint32_t alignment) { return (position + alignment - 1) & -alignment; }
+
+// Returns the place of the next bytes and moves the message's `Buffer` behind them.
+inline uint8_t* Take(MIDL_STUB_MESSAGE* message, uint32_t alignment, uint64_t width) {
+    auto position = reinterpret_cast<uint8_t*>(AlignUp(reinterpret_cast<uintptr_t>(message->Buffer), alignment));
+    if (position > message->BufferEnd || static_cast<uint64_t>(message->BufferEnd - position) < width)
+        Raise(RPC_X_BAD_STUB_DATA);
+    message->Buffer = position + width;
+    return position;
+}
+
+template <typename Number>
+Number TakeNumber(MIDL_STUB_MESSAGE* message) {
+    Number number;
+    memcpy(&number, Take(message, sizeof number, sizeof number), sizeof number);
+    return number;
+}

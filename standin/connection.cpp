@@ -26,9 +26,7 @@ struct Name {
 
 }  // namespace
 
-Connection::~Connection() {
-    close(socket);
-}
+Connection::~Connection() { close(socket); }
 
 void Connection::Start() {
     std::thread([self = shared_from_this()] {

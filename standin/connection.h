@@ -1,6 +1,7 @@
 // Connections to other processes: a local socket each, and a thread that reads what arrives.
 #pragma once
 #include "standin/exports.h"
+
 #include <map>
 
 // A call that its thread waits for.

@@ -1,60 +1,36 @@
 // The automation library's proxy and stub of IDispatch: calling an object by name or number, without type information.
 #include "standin/automation.h"
-#include "standin/message.h"
+#include "standin/format.h"
 #include "standin/runtime.h"
+
 #include <algorithm>
 
 namespace {
 
-constexpr HRESULT DISP_E_BADINDEX = 0x8002000B;
-constexpr uint32_t RPC_S_PROCNUM_OUT_OF_RANGE = 1745;
 enum : uint32_t { GetIDsOfNamesNumber = 5, InvokeNumber = 6 };
-
 constexpr IID noIid{};
+
+// Either message holds the names, arguments, numbers or result as one variant, which the NDR engine writes and reads.
+constexpr uint8_t variantEntry[] = {FC_USER_MARSHAL, 0, 0, 0, sizeof(VARIANT), 0};
+constexpr USER_MARSHAL_ROUTINE_QUADRUPLE variantRoutines{VARIANT_UserSize, VARIANT_UserMarshal, VARIANT_UserUnmarshal,
+                                                         VARIANT_UserFree};
 constexpr MIDL_STUB_DESC descriptor = [] {
-    MIDL_STUB_DESC memory = {};
-    memory.pfnAllocate = NdrOleAllocate;
-    memory.pfnFree = NdrOleFree;
-    return memory;
+    MIDL_STUB_DESC made = {};
+    made.pfnAllocate = NdrOleAllocate;
+    made.pfnFree = NdrOleFree;
+    made.aUserMarshalQuadruple = &variantRoutines;
+    return made;
 }();
 
-// ---- Values in a message
+// What a request begins with.
+struct Numbers {
+    int32_t id;
+    uint32_t locale, flags;
+};
 
-void Put(MIDL_STUB_MESSAGE* message, const void* bytes, uint32_t width) {
-    message->Buffer = reinterpret_cast<uint8_t*>(AlignUp(reinterpret_cast<uintptr_t>(message->Buffer), 4));
-    memcpy(message->Buffer, bytes, width);
-    message->Buffer += width;
-}
-
-void PutNumber(MIDL_STUB_MESSAGE* message, uint32_t number) {
-    Put(message, &number, sizeof number);
-}
-
-template <typename Number>
-Number* TakeNumbers(MIDL_STUB_MESSAGE* message, uint32_t count) {
-    return reinterpret_cast<Number*>(Take(message, 4, uint64_t{count} * sizeof(Number)));
-}
-
-// Places for as many values as the message says it has. Each takes at least 4 bytes of it.
-template <typename Value>
-Value* PlacesFor(MIDL_STUB_MESSAGE* message, uint32_t count) {
-    if (count > static_cast<uint32_t>(message->BufferEnd - message->Buffer) / 4) Raise(RPC_X_BAD_STUB_DATA);
-    return static_cast<Value*>(memset(NdrOleAllocate(count * sizeof(Value)), 0, count * sizeof(Value)));
-}
-
-void SizeVariant(MIDL_STUB_MESSAGE* message, VARIANT* value) {
-    UserMarshalContext context{message->dwDestContext, message};
-    message->BufferLength = VARIANT_UserSize(&context.flags, message->BufferLength, value);
-}
-
-void PutVariant(MIDL_STUB_MESSAGE* message, VARIANT* value) {
-    UserMarshalContext context{message->dwDestContext, message};
-    message->Buffer = VARIANT_UserMarshal(&context.flags, message->Buffer, value);
-}
-
-void TakeVariant(MIDL_STUB_MESSAGE* message, VARIANT* value) {
-    UserMarshalContext context{message->dwDestContext, message};
-    message->Buffer = VARIANT_UserUnmarshal(&context.flags, message->Buffer, value);
+void ReadVariant(MIDL_STUB_MESSAGE* message, VARIANT* variant) {
+    void* place = variant;
+    NdrUserMarshalUnmarshall(message, &place, variantEntry, 0);
 }
 
 void RequireLocalRepresentation(const RPC_MESSAGE* message) {
@@ -63,25 +39,30 @@ void RequireLocalRepresentation(const RPC_MESSAGE* message) {
 
 // ---- The client's side
 
-// Sizes and writes the request, has it carried and reads the out-values, each with a step of the operation's own.
-template <typename Size, typename Write, typename Read>
-HRESULT CallServer(void* proxy, uint32_t operation, Size size, Write write, Read read) {
+// Takes over what is sent.
+HRESULT CallServer(void* proxy, uint32_t operation, const Numbers& numbers, VARIANT sent, VARIANT* returned) {
     RPC_MESSAGE message;
     MIDL_STUB_MESSAGE stub;
     HRESULT result;
     uint32_t code = Guarded([&] {
         NdrProxyInitialize(proxy, &message, &stub, &descriptor, operation);
-        size(&stub);
+        stub.BufferLength = sizeof numbers;
+        NdrUserMarshalBufferSize(&stub, &sent, variantEntry);
         NdrProxyGetBuffer(proxy, &stub);
-        write(&stub);
+        memcpy(stub.Buffer, &numbers, sizeof numbers);
+        stub.Buffer += sizeof numbers;
+        NdrUserMarshalMarshall(&stub, &sent, variantEntry);
         NdrProxySendReceive(proxy, &stub);
         RequireLocalRepresentation(&message);
-        read(&stub);
+        ReadVariant(&stub, returned);
         result = TakeNumber<HRESULT>(&stub);
     });
     NdrProxyFreeBuffer(proxy, &stub);
-    if (code && stub.dwStubPhase == PROXY_SENDRECEIVE) Raise(code);
-    return code ? NdrProxyErrorHandler(code) : result;
+    FreeValue(VT_VARIANT, &sent);
+    if (code == 0) return result;
+    FreeValue(VT_VARIANT, returned);
+    if (stub.dwStubPhase == PROXY_SENDRECEIVE) Raise(code);
+    return NdrProxyErrorHandler(code);
 }
 
 HRESULT __stdcall GetTypeInfoCount(void*, uint32_t* count) {
@@ -94,72 +75,31 @@ HRESULT __stdcall GetTypeInfo(void*, uint32_t, uint32_t, void** typeInfo) {
     return DISP_E_BADINDEX;
 }
 
-uint32_t NameWidth(const char16_t* name) {
-    return (std::char_traits<char16_t>::length(name) + 1) * sizeof *name;
-}
-
 HRESULT __stdcall GetIDsOfNames(void* proxy, const IID*, const char16_t** names, uint32_t count, uint32_t locale,
                                 int32_t* ids) {
-    return CallServer(
-        proxy, GetIDsOfNamesNumber,
-        [&](MIDL_STUB_MESSAGE* message) {
-            message->BufferLength = 8;
-            for (uint32_t i = 0; i < count; i++) message->BufferLength += 8 + NameWidth(names[i]);
-        },
-        [&](MIDL_STUB_MESSAGE* message) {
-            PutNumber(message, locale);
-            PutNumber(message, count);
-            for (uint32_t i = 0; i < count; i++) {
-                PutNumber(message, NameWidth(names[i]));
-                Put(message, names[i], NameWidth(names[i]));
-            }
-        },
-        [&](MIDL_STUB_MESSAGE* message) { memcpy(ids, TakeNumbers<int32_t>(message, count), count * sizeof *ids); });
+    SAFEARRAY* strings = MakeArray(VT_BSTR, {{count, 0}});
+    for (uint32_t i = 0; i < count; i++) *static_cast<BSTR*>(strings->Element(i)) = MakeString(names[i]);
+    VARIANT found = {};
+    HRESULT result =
+        CallServer(proxy, GetIDsOfNamesNumber, {0, locale, 0}, MakeVariant(VT_ARRAY | VT_BSTR, strings), &found);
+    auto array = static_cast<SAFEARRAY*>(found.byref);
+    bool isComplete = found.vt == (VT_ARRAY | VT_I4) && array && array->elementCount == count;
+    if (isComplete) memcpy(ids, array->Element(0), count * sizeof *ids);
+    FreeValue(VT_VARIANT, &found);
+    return isComplete || result < 0 ? result : NdrProxyErrorHandler(RPC_X_BAD_STUB_DATA);
 }
 
-// The server had a copy of the place behind a by-reference argument: what it left there replaces the client's value.
-void TakeReferredValue(MIDL_STUB_MESSAGE* message, const VARIANT& argument) {
-    VARIANT copy = {};
-    uint32_t code = Guarded([&] {
-        TakeVariant(message, &copy);
-        if (copy.vt != argument.vt || !copy.byref != !argument.byref) Raise(RPC_X_BAD_STUB_DATA);
-    });
-    if (code == 0 && copy.byref) {
-        auto place = static_cast<uint8_t*>(argument.byref);
-        std::swap_ranges(place, place + ValueWidth(copy.vt & ~VT_BYREF), static_cast<uint8_t*>(copy.byref));
-    }
-    FreeValue(VT_VARIANT, &copy);
-    if (code) Raise(code);
-}
-
+// The server has copies of by-reference arguments, and what it changes in them does not come back.
 HRESULT __stdcall Invoke(void* proxy, int32_t id, const IID*, uint32_t locale, uint16_t flags, DISPPARAMS* parameters,
-                         VARIANT* result, void* exception, uint32_t* badArgument) {
-    constexpr uint32_t exceptionWidth = 32;
-    if (exception) memset(exception, 0, exceptionWidth);
+                         VARIANT* result, void*, uint32_t*) {
+    if (parameters->cNamedArgs) return DISP_E_NONAMEDARGS;
+    SAFEARRAY* arguments = MakeArray(VT_VARIANT, {{parameters->cArgs, 0}});
+    for (uint32_t i = 0; i < parameters->cArgs; i++)
+        CopyValue(VT_VARIANT, &parameters->rgvarg[i], arguments->Element(i));
     VARIANT returned = {};
-    VARIANT* arguments = parameters->rgvarg;
-    uint32_t count = parameters->cArgs, namedCount = parameters->cNamedArgs;
-
-    HRESULT answer = CallServer(
-        proxy, InvokeNumber,
-        [&](MIDL_STUB_MESSAGE* message) {
-            message->BufferLength = (5 + namedCount) * 4;
-            for (uint32_t i = 0; i < count; i++) SizeVariant(message, &arguments[i]);
-        },
-        [&](MIDL_STUB_MESSAGE* message) {
-            for (uint32_t number : {uint32_t(id), locale, uint32_t{flags}, count, namedCount}) PutNumber(message, number);
-            Put(message, parameters->rgdispidNamedArgs, namedCount * 4);
-            for (uint32_t i = 0; i < count; i++) PutVariant(message, &arguments[i]);
-        },
-        [&](MIDL_STUB_MESSAGE* message) {
-            TakeVariant(message, &returned);
-            for (uint32_t i = 0; i < count; i++) {
-                if (arguments[i].vt & VT_BYREF) TakeReferredValue(message, arguments[i]);
-            }
-            uint32_t index = TakeNumber<uint32_t>(message);
-            if (badArgument) *badArgument = index;
-        });
-    if (answer >= 0 && result) {
+    HRESULT answer =
+        CallServer(proxy, InvokeNumber, {id, locale, flags}, MakeVariant(VT_ARRAY | VT_VARIANT, arguments), &returned);
+    if (result) {
         *result = returned;
     } else {
         FreeValue(VT_VARIANT, &returned);
@@ -170,128 +110,90 @@ HRESULT __stdcall Invoke(void* proxy, int32_t id, const IID*, uint32_t locale, u
 // ---- The server's side
 
 struct ServerCall {
-    IRpcStubBuffer* self;
-    IRpcChannelBuffer* channel;
-    uint32_t* phase;
     MIDL_STUB_MESSAGE message;
-    const char16_t** names;
-    int32_t* ids;
-    VARIANT* arguments;
-    uint32_t argumentCount;
-    VARIANT result;
-
-    IDispatch* Server() const {
-        return reinterpret_cast<IDispatch*>(reinterpret_cast<CStdStubBuffer*>(self)->pvServerObject);
-    }
+    VARIANT received, returned;
 };
 
-void ServeGetIDsOfNames(ServerCall& call) {
-    MIDL_STUB_MESSAGE* message = &call.message;
-    uint32_t locale = TakeNumber<uint32_t>(message);
-    uint32_t count = TakeNumber<uint32_t>(message);
-    call.names = PlacesFor<const char16_t*>(message, count);
-    call.ids = PlacesFor<int32_t>(message, count);
-    for (uint32_t i = 0; i < count; i++) {
-        uint32_t length = TakeNumber<uint32_t>(message) / 2;
-        call.names[i] = reinterpret_cast<char16_t*>(Take(message, 4, uint64_t{length} * 2));
-        if (length == 0 || call.names[i][length - 1] != 0) Raise(RPC_X_BAD_STUB_DATA);
+HRESULT CallObject(IDispatch* object, uint32_t operation, const Numbers& numbers, ServerCall& call) {
+    auto received = static_cast<SAFEARRAY*>(call.received.byref);
+    uint32_t count = received->elementCount;
+    if (operation == InvokeNumber) {
+        DISPPARAMS parameters{static_cast<VARIANT*>(received->Element(0)), nullptr, count, 0};
+        return object->Invoke(numbers.id, noIid, numbers.locale, numbers.flags, &parameters, &call.returned, nullptr,
+                              nullptr);
     }
-
-    *call.phase = STUB_CALL_SERVER;
-    HRESULT result = call.Server()->GetIDsOfNames(noIid, call.names, count, locale, call.ids);
-    *call.phase = STUB_MARSHAL;
-
-    message->BufferLength = (count + 1) * 4;
-    NdrStubGetBuffer(call.self, call.channel, message);
-    Put(message, call.ids, count * 4);
-    PutNumber(message, result);
+    SAFEARRAY* ids = MakeArray(VT_I4, {{count, 0}});
+    call.returned = MakeVariant(VT_ARRAY | VT_I4, ids);
+    return object->GetIDsOfNames(noIid, static_cast<const char16_t**>(received->Element(0)), count, numbers.locale,
+                                 static_cast<int32_t*>(ids->Element(0)));
 }
 
-void ServeInvoke(ServerCall& call) {
-    MIDL_STUB_MESSAGE* message = &call.message;
-    int32_t id = TakeNumber<int32_t>(message);
-    uint32_t locale = TakeNumber<uint32_t>(message);
-    uint32_t flags = TakeNumber<uint32_t>(message);
-    uint32_t count = TakeNumber<uint32_t>(message);
-    uint32_t namedCount = TakeNumber<uint32_t>(message);
-    int32_t* namedIds = TakeNumbers<int32_t>(message, namedCount);
-    call.arguments = PlacesFor<VARIANT>(message, count);
-    call.argumentCount = count;
-    for (uint32_t i = 0; i < count; i++) TakeVariant(message, &call.arguments[i]);
-
-    DISPPARAMS parameters{call.arguments, namedIds, count, namedCount};
-    uint32_t badArgument = 0;
-    *call.phase = STUB_CALL_SERVER;
-    HRESULT result = call.Server()->Invoke(id, noIid, locale, flags, &parameters, &call.result, nullptr, &badArgument);
-    *call.phase = STUB_MARSHAL;
-
-    auto forEachOut = [&](void (*step)(MIDL_STUB_MESSAGE*, VARIANT*)) {
-        step(message, &call.result);
-        for (uint32_t i = 0; i < count; i++) {
-            if (call.arguments[i].vt & VT_BYREF) step(message, &call.arguments[i]);
-        }
-    };
-    message->BufferLength = 0;
-    forEachOut(SizeVariant);
-    message->BufferLength += 12;
-    NdrStubGetBuffer(call.self, call.channel, message);
-    forEachOut(PutVariant);
-    PutNumber(message, badArgument);
-    PutNumber(message, result);
+void ReadRequest(ServerCall& call, uint32_t operation, Numbers* numbers) {
+    RequireLocalRepresentation(call.message.RpcMsg);
+    memcpy(numbers, Take(&call.message, 4, sizeof *numbers), sizeof *numbers);
+    ReadVariant(&call.message, &call.received);
+    uint16_t elementType = operation == InvokeNumber ? VT_VARIANT : VT_BSTR;
+    auto array = static_cast<SAFEARRAY*>(call.received.byref);
+    if (call.received.vt != (VT_ARRAY | elementType) || !array) Raise(RPC_X_BAD_STUB_DATA);
+    auto names = static_cast<BSTR*>(array->Element(0));
+    if (elementType == VT_BSTR && std::count(names, names + array->elementCount, nullptr)) Raise(RPC_X_BAD_STUB_DATA);
 }
 
-void FreeValues(ServerCall& call) {
-    for (uint32_t i = 0; i < call.argumentCount; i++) FreeValue(VT_VARIANT, &call.arguments[i]);
-    FreeValue(VT_VARIANT, &call.result);
-    NdrOleFree(call.arguments);
-    NdrOleFree(call.names);
-    NdrOleFree(call.ids);
+void Serve(IRpcStubBuffer* self, IRpcChannelBuffer* channel, uint32_t* phase, ServerCall& call) {
+    uint32_t operation = call.message.RpcMsg->ProcNum;
+    // Proxies answer for type information themselves.
+    if (operation != GetIDsOfNamesNumber && operation != InvokeNumber) Raise(RPC_S_PROCNUM_OUT_OF_RANGE);
+    Numbers numbers;
+    ReadRequest(call, operation, &numbers);
+
+    auto object = reinterpret_cast<IDispatch*>(reinterpret_cast<CStdStubBuffer*>(self)->pvServerObject);
+    *phase = STUB_CALL_SERVER;
+    HRESULT result = CallObject(object, operation, numbers, call);
+    *phase = STUB_MARSHAL;
+
+    call.message.BufferLength = 8;  // for the result, aligned
+    NdrUserMarshalBufferSize(&call.message, &call.returned, variantEntry);
+    NdrStubGetBuffer(self, channel, &call.message);
+    NdrUserMarshalMarshall(&call.message, &call.returned, variantEntry);
+    NdrSimpleTypeMarshall(&call.message, &result, FC_LONG);
 }
 
-// ---- The tables of IDispatch itself
-
-constexpr uint32_t operationCount = 7;
-
-struct ProxyTable {
-    const IID* piid;
-    const void* operations[operationCount];
-};
-const ProxyTable proxyTable{
-    &IID_IDispatch,
-    {reinterpret_cast<void*>(IUnknown_QueryInterface_Proxy), reinterpret_cast<void*>(IUnknown_AddRef_Proxy),
-     reinterpret_cast<void*>(IUnknown_Release_Proxy), reinterpret_cast<void*>(GetTypeInfoCount),
-     reinterpret_cast<void*>(GetTypeInfo), reinterpret_cast<void*>(GetIDsOfNames), reinterpret_cast<void*>(Invoke)}};
+// ---- The tables of IDispatch itself, which the runtime completes like those of the library
 
 CStdPSFactoryBuffer factory;
 
-uint32_t __stdcall ReleaseStub(IRpcStubBuffer* stub) {
-    return NdrCStdStubBuffer_Release(stub, &factory);
-}
+uint32_t __stdcall ReleaseStub(IRpcStubBuffer* stub) { return NdrCStdStubBuffer_Release(stub, &factory); }
 
-const PRPC_STUB_FUNCTION stubRoutines[operationCount] = {nullptr, nullptr, nullptr,
+struct {
+    const IID* piid;
+    const void* operations[7];
+} proxyTable{&IID_IDispatch,
+             {reinterpret_cast<void*>(IUnknown_QueryInterface_Proxy), reinterpret_cast<void*>(IUnknown_AddRef_Proxy),
+              reinterpret_cast<void*>(IUnknown_Release_Proxy)}};
+
+const PRPC_STUB_FUNCTION stubRoutines[] = {
+    nullptr, nullptr, nullptr,
     NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction, NdrStubForwardingFunction};
 
-const CInterfaceStubVtbl stubTable{
-    &IID_IDispatch, nullptr, operationCount, stubRoutines,
-    {CStdStubBuffer_QueryInterface, CStdStubBuffer_AddRef, ReleaseStub, CStdStubBuffer_Connect,
-     CStdStubBuffer_Disconnect, CStdStubBuffer_Invoke, CStdStubBuffer_IsIIDSupported, CStdStubBuffer_CountRefs,
-     CStdStubBuffer_DebugServerQueryInterface, CStdStubBuffer_DebugServerRelease}};
+CInterfaceStubVtbl stubTable{
+    &IID_IDispatch, nullptr, std::size(stubRoutines), stubRoutines,
+    {nullptr, nullptr, ReleaseStub, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
 
 int32_t __stdcall FindIid(const IID* iid, int32_t* index) {
     *index = 0;
-    return SameId(*iid, IID_IDispatch);
+    return *iid == IID_IDispatch;
 }
 
 const CInterfaceProxyVtbl* const proxyTables[] = {reinterpret_cast<const CInterfaceProxyVtbl*>(&proxyTable)};
 const CInterfaceStubVtbl* const stubTables[] = {&stubTable};
-const IID* const delegatedIids[] = {nullptr};
+const IID* const delegatedIids[] = {&IID_IDispatch};
 const ProxyFileInfo file{proxyTables, stubTables, nullptr, delegatedIids, FindIid, 1, 1, nullptr, 0, 0, 0};
 const ProxyFileInfo* const files[] = {&file, nullptr};
 
 }  // namespace
 
-const void* const dispatchProxies[4] = {proxyTable.operations[3], proxyTable.operations[4], proxyTable.operations[5],
-                                        proxyTable.operations[6]};
+const void* const dispatchProxies[4] = {reinterpret_cast<void*>(GetTypeInfoCount), reinterpret_cast<void*>(GetTypeInfo),
+                                        reinterpret_cast<void*>(GetIDsOfNames), reinterpret_cast<void*>(Invoke)};
 
 HRESULT GetDispatchFactory(IPSFactoryBuffer** object) {
     return NdrDllGetClassObject(&IID_IDispatch, &IID_IPSFactoryBuffer, reinterpret_cast<void**>(object), files,
@@ -301,19 +203,10 @@ HRESULT GetDispatchFactory(IPSFactoryBuffer** object) {
 void __stdcall NdrStubForwardingFunction(IRpcStubBuffer* self, IRpcChannelBuffer* channel, RPC_MESSAGE* message,
                                          uint32_t* phase) {
     ServerCall call = {};
-    call.self = self;
-    call.channel = channel;
-    call.phase = phase;
     NdrStubInitialize(message, &call.message, &descriptor, channel);
-    uint32_t code = Guarded([&] {
-        RequireLocalRepresentation(message);
-        switch (message->ProcNum) {
-            case GetIDsOfNamesNumber: return ServeGetIDsOfNames(call);
-            case InvokeNumber: return ServeInvoke(call);
-            default: Raise(RPC_S_PROCNUM_OUT_OF_RANGE);  // proxies answer for type information themselves
-        }
-    });
-    FreeValues(call);
+    uint32_t code = Guarded([&] { Serve(self, channel, phase, call); });
+    FreeValue(VT_VARIANT, &call.received);
+    FreeValue(VT_VARIANT, &call.returned);
     if (code) Raise(code);
     message->BufferLength = call.message.Buffer - message->Buffer;
 }

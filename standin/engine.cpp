@@ -1,8 +1,9 @@
 // The NDR engine's calls: each sizes, writes, reads or frees one value as its entry of the type format string says.
 #include "standin/counts.h"
 #include "standin/format.h"
-#include "standin/message.h"
 #include "standin/references.h"
+#include "standin/runtime.h"
+
 #include <cstdlib>
 
 namespace {
@@ -22,14 +23,15 @@ const USER_MARSHAL_ROUTINE_QUADRUPLE& Routines(MIDL_STUB_MESSAGE* message, const
 
 IID InterfaceOf(const uint8_t* entry) { return ReadFormat<IID>(entry + 2); }
 
-// In all of these, `place` is the address of the value, also where the value is a pointer.
+// In all of these, `place` is the address of the value, also where the value is a pointer. The flags of user-marshal
+// routines are the message's own field, by which they find the message.
 
 void Size(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
     uint32_t width = WireWidth(entry);
     message->BufferLength = AlignUp(message->BufferLength, width) + width;
     if (*entry == FC_USER_MARSHAL) {
-        UserMarshalContext context{message->dwDestContext, message};
-        message->BufferLength = Routines(message, entry).pfnBufferSize(&context.flags, message->BufferLength, place);
+        message->BufferLength =
+            Routines(message, entry).pfnBufferSize(&message->dwDestContext, message->BufferLength, place);
     } else if (*entry == FC_IP && *static_cast<IUnknown**>(place)) {
         message->BufferLength += ReferenceSize;
     }
@@ -40,15 +42,14 @@ void Write(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
     auto position = reinterpret_cast<uint8_t*>(AlignUp(reinterpret_cast<uintptr_t>(message->Buffer), width));
     message->Buffer = position + width;
     if (*entry == FC_USER_MARSHAL) {
-        UserMarshalContext context{message->dwDestContext, message};
         memcpy(position, "User", width);
-        message->Buffer = Routines(message, entry).pfnMarshall(&context.flags, message->Buffer, place);
+        message->Buffer = Routines(message, entry).pfnMarshall(&message->dwDestContext, message->Buffer, place);
     } else if (*entry == FC_IP) {
         IUnknown* object = *static_cast<IUnknown**>(place);
         uint32_t referent = object ? 1 : 0;
         memcpy(position, &referent, width);
         if (object) {
-            MarshalReference(message, message->Buffer, InterfaceOf(entry), object);
+            RaiseFailure(WriteReference(message->RpcMsg->Buffer, message->Buffer, InterfaceOf(entry), object));
             message->Buffer += ReferenceSize;
         }
     } else {
@@ -65,18 +66,15 @@ void Read(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
     } else if (ReadFormat<uint32_t>(position) == 0) {
         memset(place, 0, MemoryWidth(entry));
     } else if (*entry == FC_IP) {
-        const uint8_t* reference = Take(message, 1, ReferenceSize);
-        *static_cast<IUnknown**>(place) = UnmarshalReference(message, reference, InterfaceOf(entry));
+        RaiseFailure(ReadReference(Take(message, 1, ReferenceSize), InterfaceOf(entry), static_cast<void**>(place)));
     } else {
-        UserMarshalContext context{message->dwDestContext, message};
-        message->Buffer = Routines(message, entry).pfnUnmarshall(&context.flags, message->Buffer, place);
+        message->Buffer = Routines(message, entry).pfnUnmarshall(&message->dwDestContext, message->Buffer, place);
     }
 }
 
 void Free(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
     if (*entry == FC_USER_MARSHAL) {
-        UserMarshalContext context{message->dwDestContext, message};
-        Routines(message, entry).pfnFree(&context.flags, place);
+        Routines(message, entry).pfnFree(&message->dwDestContext, place);
     } else if (*entry == FC_IP && *static_cast<IUnknown**>(place)) {
         Release(*static_cast<IUnknown**>(place));
     }
@@ -91,7 +89,7 @@ void ReadBehindPointer(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void** 
     Read(message, entry, *pointer);
 }
 
-}
+}  // namespace
 
 extern "C" {
 
@@ -101,8 +99,7 @@ void* __stdcall NdrOleAllocate(size_t size) {
 }
 
 void __stdcall NdrOleFree(void* place) {
-    if (place)
-        counts.places--;
+    if (place) counts.places--;
     free(place);
 }
 
@@ -139,11 +136,9 @@ uint8_t* __stdcall NdrPointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value
 }
 
 void __stdcall NdrPointerFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    if (!value)
-        return;
+    if (!value) return;
     Free(message, Pointee(format), value);
-    if (!(format[1] & FC_ALLOCED_ON_STACK))
-        message->StubDesc->pfnFree(value);
+    if (!(format[1] & FC_ALLOCED_ON_STACK)) message->StubDesc->pfnFree(value);
 }
 
 void __stdcall NdrInterfacePointerBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
@@ -174,10 +169,8 @@ void __stdcall NdrSimpleTypeUnmarshall(MIDL_STUB_MESSAGE* message, void* value, 
 }
 
 void __stdcall NdrClearOutParameters(MIDL_STUB_MESSAGE* message, const uint8_t* format, void* value) {
-    if (!value)
-        return;
+    if (!value) return;
     Free(message, Pointee(format), value);
     memset(value, 0, MemoryWidth(Pointee(format)));
 }
-
 }

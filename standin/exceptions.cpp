@@ -40,7 +40,7 @@ void UnwindTo(Frame* target, ExceptionRecord* record) {
 
 struct Scope {
     int outer;
-    void* filter;   // null marks a __finally
+    void* filter;  // null marks a __finally
     void* handler;
 };
 
@@ -159,6 +159,4 @@ uint32_t CallGuarded(void (*body)(void* context), void* context) {
     return code;
 }
 
-void __stdcall RpcRaiseException(uint32_t code) {
-    Raise(code);
-}
+void __stdcall RpcRaiseException(uint32_t code) { Raise(code); }

@@ -9,6 +9,10 @@ void PrepareThread();
 // blocks but no C++ destructors: whoever may be passed on the way holds no lock and owns no memory.
 [[noreturn]] void Raise(uint32_t code);
 
+inline void RaiseFailure(int32_t result) {
+    if (result < 0) Raise(result);
+}
+
 // Calls body(context). Returns 0, or the code of the exception that left it.
 uint32_t CallGuarded(void (*body)(void* context), void* context);
 

@@ -1,6 +1,6 @@
 // Keeps the objects that others refer to, with their stubs, and serves calls to them.
 #include "standin/exports.h"
-#include "standin/exceptions.h"
+#include "standin/modules.h"
 
 #include <random>
 
@@ -20,7 +20,7 @@ void Disconnect(ExportedObject& object) {
 
 HRESULT FindStub(ExportedObject& object, const IID& iid, IRpcStubBuffer** stub) {
     for (auto& [servedIid, servedStub] : object.stubs) {
-        if (!SameId(servedIid, iid)) continue;
+        if (servedIid != iid) continue;
         *stub = servedStub;
         return S_OK;
     }

@@ -2,6 +2,7 @@
 #pragma once
 #include "standin/apartment.h"
 #include "standin/runtime.h"
+
 #include <utility>
 #include <vector>
 
@@ -30,9 +31,7 @@ struct Message : Header {
     uint8_t* bytes = nullptr;
 };
 
-inline Message ReplyWith(HRESULT status) {
-    return {{.kind = Kind::Reply, .status = status}};
-}
+inline Message ReplyWith(HRESULT status) { return {{.kind = Kind::Reply, .status = status}}; }
 
 struct ExportedObject {
     const uint64_t number;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 enum FormatCharacter : uint8_t {
+    FC_LONG = 0x08,
     FC_RP = 0x11,
     FC_UP = 0x12,
     FC_OP = 0x13,

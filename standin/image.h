@@ -19,19 +19,16 @@ struct ImageHeader {
     uint16_t machine;
     uint16_t sectionCount;
     uint32_t reserved8[3];
-    uint16_t optionalSize;  // of everything from `magic` on
+    uint16_t reserved20;
     uint16_t characteristics;
-    uint16_t magic;
-    uint16_t reserved26[7];
+    uint16_t reserved24[8];
     uint32_t entryPoint;
     uint32_t reserved44[2];
     uint32_t preferredBase;
-    uint32_t sectionAlignment;
-    uint32_t reserved60[5];
+    uint32_t reserved56[6];
     uint32_t imageSize;
     uint32_t headerSize;
-    uint32_t reserved88[7];
-    uint32_t directoryCount;
+    uint32_t reserved88[8];
     DataDirectory exports, imports, resources, exceptions, certificates, relocations, otherDirectories[10];
 };
 static_assert(sizeof(ImageHeader) == 248);
@@ -47,9 +44,7 @@ static_assert(sizeof(SectionHeader) == 40);
 
 enum : uint32_t {
     MachineI386 = 0x14C,
-    Magic32Bit = 0x10B,
-    IsDll = 0x2000,                 // of an image
-    RelocationsStripped = 1,
+    IsDll = 0x2000,
     SectionExecutable = 0x20000000,
     SectionWritable = 0x80000000,
     ImportByOrdinal = 0x80000000,

@@ -2,14 +2,8 @@
 #pragma once
 #include <cstdint>
 
-struct Module {
-    uint8_t* base;
-    uint32_t size;
-};
+// Maps the file, joins its imports to this program's functions of the same names and calls its entry point. Returns its
+// base address. Throws std::runtime_error with one clear line when it can't.
+uint8_t* LoadModule(const char* path);
 
-// Maps the file, joins its imports to this program's functions of the same names and calls its entry point.
-// Throws std::runtime_error with one clear line when it can't.
-Module LoadModule(const char* path);
-void UnloadModule(Module);
-
-void* FindExport(Module, const char* name);  // null when there is none
+void* FindExport(uint8_t* module, const char* name);  // null when there is none

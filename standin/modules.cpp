@@ -1,6 +1,7 @@
 // The DLLs that serve interfaces: loading each once, registering it, and finding the one that serves an interface.
+#include "standin/modules.h"
+#include "standin/loader.h"
 #include "standin/registry.h"
-#include "standin/runtime.h"
 
 #include <climits>
 #include <cstdio>
@@ -12,12 +13,24 @@
 namespace {
 
 std::mutex modulesMutex;
-std::map<std::string, Module> modules;  // by path
+std::map<std::string, uint8_t*> modules;  // their base addresses, by path
+
+// Every DLL is loaded once for the whole process.
+uint8_t* OpenModule(const char* path) {
+    char absolutePath[PATH_MAX];
+    if (!realpath(path, absolutePath)) {
+        throw std::runtime_error(std::string(path) + " is not here: build it, and start in the project's folder");
+    }
+    std::lock_guard lock(modulesMutex);
+    uint8_t*& module = modules[absolutePath];
+    if (!module) module = LoadModule(absolutePath);
+    return module;
+}
 
 std::string PathOf(const void* base) {
     std::lock_guard lock(modulesMutex);
     for (const auto& [path, module] : modules) {
-        if (module.base == base) return path;
+        if (module == base) return path;
     }
     return {};
 }
@@ -35,7 +48,7 @@ HRESULT Register(const std::string& path, const ProxyFileInfo* const* files, con
     return WriteRegistry(entries) ? S_OK : SELFREG_E_CLASS;
 }
 
-HRESULT GetFactory(Module module, IPSFactoryBuffer** factory) {
+HRESULT GetFactory(uint8_t* module, IPSFactoryBuffer** factory) {
     using GetProxyDllInfo = void(__stdcall*)(const ProxyFileInfo* const**, const CLSID**);
     using DllGetClassObject = HRESULT(__stdcall*)(const CLSID*, const IID*, IPSFactoryBuffer**);
     const ProxyFileInfo* const* files;
@@ -47,16 +60,12 @@ HRESULT GetFactory(Module module, IPSFactoryBuffer** factory) {
 
 }  // namespace
 
-Module OpenModule(const char* path) {
-    char absolutePath[PATH_MAX];
-    if (!realpath(path, absolutePath)) throw std::runtime_error(std::string("cannot find ") + path);
-    std::lock_guard lock(modulesMutex);
-    auto known = modules.find(absolutePath);
-    return known != modules.end() ? known->second : modules[absolutePath] = LoadModule(absolutePath);
+HRESULT CallExport(const char* path, const char* name) {
+    return reinterpret_cast<HRESULT(__stdcall*)()>(FindExport(OpenModule(path), name))();
 }
 
 HRESULT FindFactory(const IID& iid, IPSFactoryBuffer** factory) {
-    if (SameId(iid, IID_IDispatch)) return GetDispatchFactory(factory);
+    if (iid == IID_IDispatch) return GetDispatchFactory(factory);
     std::string entry = ReadRegistry(RegistryKey("interface", iid));
     if (entry.empty()) return REGDB_E_IIDNOTREG;
     try {

@@ -2,7 +2,7 @@
 #include "standin/references.h"
 #include "standin/connection.h"
 #include "standin/counts.h"
-#include "standin/exceptions.h"
+#include "standin/modules.h"
 
 #include <map>
 #include <unistd.h>
@@ -20,7 +20,7 @@ struct Address {
 static_assert(sizeof(Address) <= ReferenceSize);
 
 bool IsServed(const IID& iid) {
-    if (SameId(iid, IID_IUnknown)) return true;
+    if (iid == IID_IUnknown) return true;
     IPSFactoryBuffer* factory;
     if (FindFactory(iid, &factory) < 0) return false;
     factory->Release();
@@ -86,9 +86,9 @@ struct ObjectProxy final : Unknown {
 
     bool FindInterface(const IID& iid, void** pointer) {
         std::lock_guard lock(proxiesMutex);
-        *pointer = SameId(iid, IID_IUnknown) ? this : nullptr;
+        *pointer = iid == IID_IUnknown ? this : nullptr;
         for (const Interface& known : interfaces) {
-            if (SameId(known.iid, iid)) *pointer = known.pointer;
+            if (known.iid == iid) *pointer = known.pointer;
         }
         if (*pointer) references++;
         return *pointer;
@@ -151,30 +151,6 @@ bool FindAddress(IUnknown* identity, Address* address) {
     return false;
 }
 
-HRESULT WriteReference(const uint8_t* buffer, uint8_t* place, const IID& iid, IUnknown* object) {
-    if (!IsServed(iid)) return REGDB_E_IIDNOTREG;
-    void* pointer;
-    HRESULT result = QueryInterface(object, IID_IUnknown, &pointer);
-    if (result < 0) return result;
-    auto identity = static_cast<IUnknown*>(pointer);
-
-    Address address;
-    Task release = [identity] { Release(identity); };
-    if (!FindAddress(identity, &address)) {
-        Export exported = ExportObject(identity);
-        address = {exported->number, uint32_t(getpid())};
-        release = [exported] { ReleaseExport(exported); };
-    }
-    memset(place, 0, ReferenceSize);
-    memcpy(place, &address, sizeof address);
-    counts.references++;
-    DoWhenFreed(buffer, [release] {
-        counts.references--;
-        release();
-    });
-    return S_OK;
-}
-
 // ---- Reading
 
 // A pointer that comes home becomes the object's own again.
@@ -233,6 +209,32 @@ HRESULT GetProxy(const Address& address, ObjectProxy** proxy) {
     return S_OK;
 }
 
+}  // namespace
+
+HRESULT WriteReference(const uint8_t* buffer, uint8_t* place, const IID& iid, IUnknown* object) {
+    if (!IsServed(iid)) return REGDB_E_IIDNOTREG;
+    void* pointer;
+    HRESULT result = QueryInterface(object, IID_IUnknown, &pointer);
+    if (result < 0) return result;
+    auto identity = static_cast<IUnknown*>(pointer);
+
+    Address address;
+    Task release = [identity] { Release(identity); };
+    if (!FindAddress(identity, &address)) {
+        Export exported = ExportObject(identity);
+        address = {exported->number, uint32_t(getpid())};
+        release = [exported] { ReleaseExport(exported); };
+    }
+    memset(place, 0, ReferenceSize);
+    memcpy(place, &address, sizeof address);
+    counts.references++;
+    DoWhenFreed(buffer, [release] {
+        counts.references--;
+        release();
+    });
+    return S_OK;
+}
+
 HRESULT ReadReference(const uint8_t* place, const IID& iid, void** pointer) {
     *pointer = nullptr;
     Address address;
@@ -248,29 +250,4 @@ HRESULT ReadReference(const uint8_t* place, const IID& iid, void** pointer) {
     result = proxy->GetInterface(iid, pointer);
     proxy->Release();
     return result;
-}
-
-}  // namespace
-
-void MarshalReference(MIDL_STUB_MESSAGE* message, uint8_t* place, const IID& iid, IUnknown* object) {
-    HRESULT result = WriteReference(message->RpcMsg->Buffer, place, iid, object);
-    if (result < 0) Raise(result);
-}
-
-IUnknown* UnmarshalReference(MIDL_STUB_MESSAGE*, const uint8_t* place, const IID& iid) {
-    void* pointer;
-    HRESULT result = ReadReference(place, iid, &pointer);
-    if (result < 0) Raise(result);
-    return static_cast<IUnknown*>(pointer);
-}
-
-HRESULT WrapInterface(const IID& iid, IUnknown* object, uint8_t** wrapped) {
-    *wrapped = NewBuffer(ReferenceSize);
-    HRESULT result = WriteReference(*wrapped, *wrapped, iid, object);
-    if (result < 0) FreeBuffer(std::exchange(*wrapped, nullptr));
-    return result;
-}
-
-HRESULT UnwrapInterface(const uint8_t* wrapped, const IID& iid, void** pointer) {
-    return ReadReference(wrapped, iid, pointer);
 }

@@ -20,9 +20,7 @@ std::string ReadAll(int file) {
 
 }  // namespace
 
-void SetRegistry(const char* path) {
-    registryPath = path;
-}
+void SetRegistry(const char* path) { registryPath = path; }
 
 std::string RegistryKey(const char* kind, const GUID& id) {
     char text[64];

@@ -1,6 +1,7 @@
 // The registry that the stand-in's processes share: a text file with a line for each interface, class and server.
 #pragma once
 #include "platform/platform.h"
+
 #include <map>
 #include <string>
 

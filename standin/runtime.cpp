@@ -1,7 +1,6 @@
 // The RPC runtime: the proxy/stub factory, interface proxies, stub buffers and the messages of each call.
 #include "standin/runtime.h"
 #include "standin/counts.h"
-#include "standin/exceptions.h"
 
 #include <atomic>
 #include <iterator>
@@ -10,13 +9,10 @@
 
 namespace {
 
-constexpr uint32_t RPC_S_PROCNUM_OUT_OF_RANGE = 1745;
 constexpr IID IID_IRpcProxyBuffer{0xD5F56A34, 0x593B, 0x101A, {0xB5, 0x69, 0x08, 0x00, 0x2B, 0x2D, 0xBF, 0x7A}};
 constexpr IID IID_IRpcStubBuffer{0xD5F56AFC, 0x593B, 0x101A, {0xB5, 0x69, 0x08, 0x00, 0x2B, 0x2D, 0xBF, 0x7A}};
 
-int32_t Count(int32_t& references, int32_t change) {
-    return std::atomic_ref(references) += change;
-}
+int32_t Count(int32_t& references, int32_t change) { return std::atomic_ref(references) += change; }
 
 // ---- Interface proxies
 
@@ -49,8 +45,8 @@ struct InterfaceProxy final : IRpcProxyBuffer {
     }
 
     HRESULT __stdcall QueryInterface(const IID& wanted, void** result) override {
-        bool isOwn = SameId(wanted, IID_IUnknown) || SameId(wanted, IID_IRpcProxyBuffer);
-        *result = isOwn ? this : SameId(wanted, iid) ? static_cast<void*>(&pointer) : nullptr;
+        bool isOwn = wanted == IID_IUnknown || wanted == IID_IRpcProxyBuffer;
+        *result = isOwn ? this : wanted == iid ? static_cast<void*>(&pointer) : nullptr;
         if (!*result) return E_NOINTERFACE;
         AddRef();
         return S_OK;
@@ -77,15 +73,11 @@ struct InterfaceProxy final : IRpcProxyBuffer {
     }
 };
 
-InterfaceProxy& ProxyOf(void* clientPointer) {
-    return *static_cast<ProxyPointer*>(clientPointer)->proxy;
-}
+InterfaceProxy& ProxyOf(void* clientPointer) { return *static_cast<ProxyPointer*>(clientPointer)->proxy; }
 
 // ---- Stub buffers
 
-CStdStubBuffer& RecordOf(IRpcStubBuffer* stub) {
-    return *reinterpret_cast<CStdStubBuffer*>(stub);
-}
+CStdStubBuffer& RecordOf(IRpcStubBuffer* stub) { return *reinterpret_cast<CStdStubBuffer*>(stub); }
 
 const CInterfaceStubVtbl& TableOf(IRpcStubBuffer* stub) {
     auto operations = static_cast<const uint8_t*>(RecordOf(stub).lpVtbl);
@@ -129,7 +121,7 @@ struct Factory final : IPSFactoryBuffer {
     CStdPSFactoryBuffer* Record() { return reinterpret_cast<CStdPSFactoryBuffer*>(this); }
 
     HRESULT __stdcall QueryInterface(const IID& iid, void** result) override {
-        bool isOwn = SameId(iid, IID_IUnknown) || SameId(iid, IID_IPSFactoryBuffer);
+        bool isOwn = iid == IID_IUnknown || iid == IID_IPSFactoryBuffer;
         *result = isOwn ? this : nullptr;
         if (!isOwn) return E_NOINTERFACE;
         AddRef();
@@ -210,10 +202,6 @@ void PointAtBuffer(MIDL_STUB_MESSAGE* stub) {
     stub->BufferEnd = stub->BufferStart + stub->RpcMsg->BufferLength;
 }
 
-void RaiseFailure(HRESULT result) {
-    if (result < 0) Raise(result);
-}
-
 }  // namespace
 
 extern "C" {
@@ -224,7 +212,7 @@ HRESULT __stdcall NdrDllGetClassObject(const CLSID* wanted, const IID* iid, void
                                        const ProxyFileInfo* const* files, const CLSID* clsid,
                                        CStdPSFactoryBuffer* factory) {
     *object = nullptr;
-    if (!clsid || !SameId(*wanted, *clsid)) return CLASS_E_CLASSNOTAVAILABLE;
+    if (!clsid || *wanted != *clsid) return CLASS_E_CLASSNOTAVAILABLE;
     PrepareFactory(factory, files);
     return reinterpret_cast<Factory*>(factory)->QueryInterface(*iid, object);
 }
@@ -239,27 +227,21 @@ HRESULT __stdcall IUnknown_QueryInterface_Proxy(void* proxy, const IID* iid, voi
     return QueryInterface(ProxyOf(proxy).outer, *iid, result);
 }
 
-uint32_t __stdcall IUnknown_AddRef_Proxy(void* proxy) {
-    return AddRef(ProxyOf(proxy).outer);
-}
+uint32_t __stdcall IUnknown_AddRef_Proxy(void* proxy) { return AddRef(ProxyOf(proxy).outer); }
 
-uint32_t __stdcall IUnknown_Release_Proxy(void* proxy) {
-    return Release(ProxyOf(proxy).outer);
-}
+uint32_t __stdcall IUnknown_Release_Proxy(void* proxy) { return Release(ProxyOf(proxy).outer); }
 
 // ---- Operations of stub buffers, in the plain tables and completed in the delegating ones
 
 HRESULT __stdcall CStdStubBuffer_QueryInterface(IRpcStubBuffer* stub, const IID* iid, void** result) {
-    bool isOwn = SameId(*iid, IID_IUnknown) || SameId(*iid, IID_IRpcStubBuffer);
+    bool isOwn = *iid == IID_IUnknown || *iid == IID_IRpcStubBuffer;
     *result = isOwn ? stub : nullptr;
     if (!isOwn) return E_NOINTERFACE;
     stub->AddRef();
     return S_OK;
 }
 
-uint32_t __stdcall CStdStubBuffer_AddRef(IRpcStubBuffer* stub) {
-    return Count(RecordOf(stub).RefCount, 1);
-}
+uint32_t __stdcall CStdStubBuffer_AddRef(IRpcStubBuffer* stub) { return Count(RecordOf(stub).RefCount, 1); }
 
 uint32_t __stdcall NdrCStdStubBuffer_Release(IRpcStubBuffer* stub, CStdPSFactoryBuffer* factory) {
     uint32_t left = Count(RecordOf(stub).RefCount, -1);
@@ -308,12 +290,10 @@ HRESULT __stdcall CStdStubBuffer_Invoke(IRpcStubBuffer* stub, RPC_MESSAGE* messa
 }
 
 IRpcStubBuffer* __stdcall CStdStubBuffer_IsIIDSupported(IRpcStubBuffer* stub, const IID* iid) {
-    return SameId(*iid, *TableOf(stub).piid) ? stub : nullptr;
+    return *iid == *TableOf(stub).piid ? stub : nullptr;
 }
 
-uint32_t __stdcall CStdStubBuffer_CountRefs(IRpcStubBuffer* stub) {
-    return RecordOf(stub).pvServerObject ? 1 : 0;
-}
+uint32_t __stdcall CStdStubBuffer_CountRefs(IRpcStubBuffer* stub) { return RecordOf(stub).pvServerObject ? 1 : 0; }
 
 HRESULT __stdcall CStdStubBuffer_DebugServerQueryInterface(IRpcStubBuffer* stub, void** server) {
     *server = RecordOf(stub).pvServerObject;

@@ -1,23 +1,24 @@
-// The RPC runtime's objects around the library's proxies and stubs: channels, proxies, stub buffers and the factory.
+// COM's interfaces and codes, and the channels, proxies, stub buffers and factories that the library works with.
 #pragma once
-#include "platform/platform.h"
-#include "standin/loader.h"
-#include "standin/references.h"
-#include <cstring>
+#include "standin/buffers.h"
 
 constexpr IID IID_IUnknown{0x00000000, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr IID IID_IDispatch{0x00020400, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr IID IID_IPSFactoryBuffer{0xD5F569D0, 0x593B, 0x101A, {0xB5, 0x69, 0x08, 0x00, 0x2B, 0x2D, 0xBF, 0x7A}};
 
-inline bool SameId(const GUID& one, const GUID& other) { return memcmp(&one, &other, sizeof one) == 0; }
+inline bool operator==(const GUID& one, const GUID& other) { return memcmp(&one, &other, sizeof one) == 0; }
 
 enum : HRESULT {
     S_OK = 0,
     S_FALSE = 1,
+    E_NOTIMPL = HRESULT(0x80004001),
     E_NOINTERFACE = HRESULT(0x80004002),
     E_OUTOFMEMORY = HRESULT(0x8007000E),
     RPC_E_SERVERFAULT = HRESULT(0x80010105),
     RPC_E_DISCONNECTED = HRESULT(0x80010108),
+    DISP_E_NONAMEDARGS = HRESULT(0x80020007),
+    DISP_E_BADVARTYPE = HRESULT(0x80020008),
+    DISP_E_BADINDEX = HRESULT(0x8002000B),
     CLASS_E_CLASSNOTAVAILABLE = HRESULT(0x80040111),
     REGDB_E_WRITEREGDB = HRESULT(0x80040151),
     REGDB_E_CLASSNOTREG = HRESULT(0x80040154),
@@ -26,6 +27,7 @@ enum : HRESULT {
     SELFREG_E_CLASS = HRESULT(0x80040201),
     RPC_SERVER_UNAVAILABLE = HRESULT(0x800706BA),
 };
+constexpr uint32_t RPC_S_PROCNUM_OUT_OF_RANGE = 1745;
 
 // The interfaces below list their operations in the platform's order. Their objects can be passed as IUnknown*.
 struct Unknown {
@@ -35,6 +37,12 @@ struct Unknown {
 
     operator IUnknown*() { return reinterpret_cast<IUnknown*>(this); }
 };
+
+inline HRESULT QueryInterface(IUnknown* object, const IID& iid, void** pointer) {
+    return reinterpret_cast<Unknown*>(object)->QueryInterface(iid, pointer);
+}
+inline uint32_t AddRef(IUnknown* object) { return reinterpret_cast<Unknown*>(object)->AddRef(); }
+inline uint32_t Release(IUnknown* object) { return reinterpret_cast<Unknown*>(object)->Release(); }
 
 // Carries calls. Whatever stands in the message's `Buffer` after SendReceive, also after a failure, is given back
 // with FreeBuffer, so a channel that has freed the request itself leaves null there.
@@ -110,12 +118,6 @@ struct IDispatch : Unknown {
     virtual HRESULT __stdcall Invoke(int32_t id, const IID& reserved, uint32_t locale, uint16_t flags, DISPPARAMS*,
                                      VARIANT* result, void* exception, uint32_t* badArgument) = 0;
 };
-
-// Loads a DLL once for the whole process. Only a DLL that came in this way can be registered.
-Module OpenModule(const char* path);
-
-// The factory that serves an interface: the registered one, or the stand-in's own for IDispatch.
-HRESULT FindFactory(const IID&, IPSFactoryBuffer**);
 
 // The automation library's proxies for operations 3 to 6, which complete the library's tables, and its own factory.
 extern const void* const dispatchProxies[4];

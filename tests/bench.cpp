@@ -2,9 +2,8 @@
 #include "tests/bench.h"
 #include "standin/convert.h"
 #include "standin/counts.h"
-#include "standin/exceptions.h"
+#include "standin/modules.h"
 #include "standin/registry.h"
-#include "tests/tables.h"
 
 #include <array>
 #include <map>
@@ -17,11 +16,6 @@ namespace {
 
 std::mt19937 generator;
 
-bool CanTravel(uint16_t vt) {
-    uint16_t type = vt & ~(VT_ARRAY | VT_BYREF);
-    return vt <= VT_NULL || (ValueWidth(type) && vt != VT_VARIANT && !(vt & VT_ARRAY && type == VT_DECIMAL));
-}
-
 uint16_t RandomType(uint16_t flags) {
     for (;;) {
         uint16_t vt = Random(VT_UINT + 1) | flags;
@@ -31,18 +25,8 @@ uint16_t RandomType(uint16_t flags) {
 
 void MakeRandomValue(uint16_t type, const IID& iid, void* value);
 
-VARIANT RandomVariant() {
-    VARIANT variant = {};
-    uint16_t vt = RandomType(Random(4) * VT_ARRAY), type = vt & ~VT_BYREF;
-    void* value = vt == VT_DECIMAL ? static_cast<void*>(&variant) : &variant.value;
-    if (vt & VT_BYREF) value = variant.byref = NdrOleAllocate(ValueWidth(type));
-    if (vt > VT_NULL) MakeRandomValue(type, IID_IDispatch, value);
-    variant.vt = vt;
-    return variant;
-}
-
 SAFEARRAY* RandomArray(uint16_t elementType) {
-    SAFEARRAY* array = MakeArray(elementType, {{Random(4), -1}});
+    SAFEARRAY* array = MakeArray(elementType, {{Random(4), -1}, {1 + Random(2), 5}});
     for (uint32_t i = 0; i < array->elementCount; i++) MakeRandomValue(elementType, IID_IDispatch, array->Element(i));
     return array;
 }
@@ -59,7 +43,7 @@ void MakeRandomNumber(uint16_t type, void* value) {
 void MakeRandomValue(uint16_t type, const IID& iid, void* value) {
     bool isNull = Random(4) == 0;
     if (type == VT_VARIANT) {
-        *static_cast<VARIANT*>(value) = RandomVariant();
+        *static_cast<VARIANT*>(value) = RandomVariant(RandomType(Random(4) * VT_ARRAY));
     } else if (type == VT_BSTR) {
         *static_cast<BSTR*>(value) = isNull ? nullptr : MakeString("characters", Random(11));
     } else if (type == VT_UNKNOWN || type == VT_DISPATCH) {
@@ -83,9 +67,7 @@ int CountWords(const Operation& operation, size_t parameterCount) {
 
 }  // namespace
 
-uint32_t Random(uint32_t limit) {
-    return generator() % limit;
-}
+uint32_t Random(uint32_t limit) { return generator() % limit; }
 
 uint16_t ValueType(const Parameter& parameter) {
     static const std::map<std::string, uint16_t> types = {
@@ -110,6 +92,15 @@ void MakeRandomValue(const Parameter& parameter, void* value) {
     } else {
         MakeRandomValue(type, type == VT_UNKNOWN ? PointedIid(parameter) : IID(), value);
     }
+}
+
+VARIANT RandomVariant(uint16_t vt) {
+    VARIANT variant = MakeVariant(vt);
+    uint16_t type = vt & ~VT_BYREF;
+    if (vt & VT_BYREF && Random(8)) variant.byref = NdrOleAllocate(ValueWidth(type));
+    if (void* value = ValueOf(variant)) MakeRandomValue(type, IID_IDispatch, value);
+    variant.vt = vt;  // which a decimal has overwritten
+    return variant;
 }
 
 Arguments::Arguments(const Operation& operation) : operation(operation), places(operation.parameters.size()) {
@@ -144,9 +135,7 @@ HRESULT __stdcall QueryObject(AnyObject* object, const IID& wanted, void** point
     return isKnown ? S_OK : E_NOINTERFACE;
 }
 
-uint32_t __stdcall AddObjectReference(AnyObject* object) {
-    return ++object->references;
-}
+uint32_t __stdcall AddObjectReference(AnyObject* object) { return ++object->references; }
 
 uint32_t __stdcall ReleaseObject(AnyObject* object) {
     int32_t left = --object->references;
@@ -203,9 +192,7 @@ AnyObject::AnyObject(const IID& iid) : iid(iid) {
     alive++;
 }
 
-AnyObject::~AnyObject() {
-    alive--;
-}
+AnyObject::~AnyObject() { alive--; }
 
 // ---- Calls
 
@@ -276,14 +263,16 @@ HRESULT Bench::GetBuffer(RPC_MESSAGE* message, const IID& iid) {
     return result;
 }
 
+uint8_t* Bench::MakeForeign(const RPC_MESSAGE& message, bool isReply) {
+    const MIDL_SERVER_INFO& server = *StubOf(interface).pServerInfo;
+    return ConvertMessage(message.Buffer, message.Buffer + message.BufferLength, isReply, Conversion::ToForeign,
+                          server.ProcString + server.FmtStringOffset[message.ProcNum], server.pStubDesc->pFormatTypes);
+}
+
 HRESULT Bench::Pass(RPC_MESSAGE* message, bool isReply, const Watcher& watcher) {
     EXPECT_LE(message->BufferLength, room);
     if (isForeign) {
-        const MIDL_SERVER_INFO* server = StubOf(interface).pServerInfo;
-        uint8_t* end = message->Buffer + message->BufferLength;
-        EXPECT_EQ(ConvertMessage(message->Buffer, end, isReply, Conversion::ToForeign,
-                                 server->ProcString + server->FmtStringOffset[message->ProcNum],
-                                 server->pStubDesc->pFormatTypes), end);
+        EXPECT_EQ(MakeForeign(*message, isReply), message->Buffer + message->BufferLength);
     }
     constexpr uint32_t meaningless = 0xABCD0000;  // the upper half of a representation
     message->DataRepresentation = isForeign ? meaningless : meaningless | NDR_LOCAL_DATA_REPRESENTATION;
@@ -302,17 +291,16 @@ HRESULT Bench::SendReceive(RPC_MESSAGE* message, uint32_t*) {
 
 // ---- Tests
 
-void BenchTest::SetUp() {
+void LibraryTest::SetUp() {
     PrepareThread();
     generator.seed(1);
-    registry = testing::TempDir() + "bench-" + std::to_string(getpid());
+    registry = testing::TempDir() + "registry-" + std::to_string(getpid());
     SetRegistry(registry.c_str());
-    void* registerServer = FindExport(OpenModule(LibraryPath()), "DllRegisterServer");
-    ASSERT_EQ(reinterpret_cast<HRESULT(__stdcall*)()>(registerServer)(), S_OK);
+    ASSERT_EQ(CallExport(libraryPath, "DllRegisterServer"), S_OK);
     outstanding = counts.Outstanding();
 }
 
-void BenchTest::TearDown() {
+void LibraryTest::TearDown() {
     EXPECT_EQ(counts.Outstanding(), outstanding);
     EXPECT_EQ(AnyObject::alive, 0);
     unlink(registry.c_str());

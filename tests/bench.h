@@ -1,10 +1,8 @@
 // Calls any operation of any interface through its proxy, a channel that a test can disturb, and its stub.
 #pragma once
 #include "standin/automation.h"
-#include "standin/runtime.h"
-#include "tests/definitions.h"
+#include "tests/tables.h"
 
-#include <functional>
 #include <gtest/gtest.h>
 
 using Word = uint32_t;  // a 32-bit place of an argument list, whose word 0 is the object
@@ -19,6 +17,7 @@ uint16_t ValueType(const Parameter&);  // the VARTYPE of the value itself, also 
 void* ValueOf(const Operation&, size_t parameter, Word* arguments);
 
 void MakeRandomValue(const Parameter&, void* value);
+VARIANT RandomVariant(uint16_t vt);
 
 // The arguments of a call: random in-values, and the places that the pointers lead to. Frees the values of both sides.
 struct Arguments {
@@ -31,6 +30,14 @@ struct Arguments {
     explicit Arguments(const Operation&);
     ~Arguments();
     Arguments(const Arguments&) = delete;
+
+    // Takes over the value.
+    template <typename Value>
+    void Set(size_t parameter, Value value) {
+        void* place = ValueOf(operation, parameter, words);
+        FreeValue(ValueType(operation.parameters[parameter]), place);
+        memcpy(place, &value, sizeof value);
+    }
 };
 
 // ---- Objects
@@ -65,6 +72,9 @@ public:
     // Calls an operation of the proxy.
     HRESULT Call(int slot, Arguments&);
 
+    // Turns a message into the other byte order, as a peer would write it. Returns its end, or null when it is refused.
+    uint8_t* MakeForeign(const RPC_MESSAGE&, bool isReply);
+
     const Interface& interface;
     AnyObject* server;
     IRpcStubBuffer* stub;
@@ -83,12 +93,11 @@ private:
 };
 
 // Registers the library for a test, and expects that the test leaves nothing behind.
-class BenchTest : public testing::Test {
+class LibraryTest : public testing::Test {
 protected:
     void SetUp() override;
     void TearDown() override;
 
-private:
     std::string registry;
-    int32_t outstanding;
+    int32_t outstanding;  // before the test
 };

@@ -1,5 +1,4 @@
 // Calls that go wrong, and the bytes of messages: what calls with random values cannot show.
-#include "standin/exceptions.h"
 #include "tests/bench.h"
 
 #include <algorithm>
@@ -31,7 +30,7 @@ struct SingleCall : Bench {
     }
 };
 
-class SingleCalls : public BenchTest {};
+class SingleCalls : public LibraryTest {};
 
 TEST_F(SingleCalls, SendNothingWithoutAPlaceForEveryValue) {
     const struct {
@@ -56,8 +55,9 @@ TEST_F(SingleCalls, SendNothingWithoutAPlaceForEveryValue) {
     }
 }
 
-void CheckCut(Place place, bool isReply, uint32_t length) {
+void CheckCut(Place place, bool isReply, bool isForeign, uint32_t length) {
     SingleCall call(place);
+    call.isForeign = isForeign;
     bool isCut = false;
     (isReply ? call.onReply : call.onRequest) = [&](RPC_MESSAGE* message) {
         isCut = length < message->BufferLength;
@@ -80,8 +80,10 @@ TEST_F(SingleCalls, FailAndLeaveNothingWhenAMessageIsCut) {
     for (Place place : places) {
         for (uint32_t length = 0; length < 256; length++) {
             SCOPED_TRACE(testing::Message() << place.interface << " " << place.slot << " after " << length << " bytes");
-            CheckCut(place, false, length);
-            CheckCut(place, true, length);
+            for (bool isForeign : {false, true}) {
+                CheckCut(place, false, isForeign, length);
+                CheckCut(place, true, isForeign, length);
+            }
         }
     }
 }
@@ -125,6 +127,49 @@ TEST_F(SingleCalls, SendZeroesBetweenTheValues) {
         FillNumbers(call.arguments.operation, false, call.arguments.words);
         EXPECT_EQ(call.Call(), S_OK);
     }
+}
+
+// Turning values there and back would hide that nothing turns them.
+TEST_F(SingleCalls, ReallySendTheOtherByteOrder) {
+    SingleCall call({"VRNInterface498", 7});
+    call.isForeign = true;
+    call.arguments.Set(0, MakeString("abc", 3));
+    call.onRequest = [](RPC_MESSAGE* message) {
+        const uint8_t expected[] = {0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 2, 'b', 'a', 0, 'c'};
+        EXPECT_EQ(message->BufferLength, 4 + sizeof expected);
+        EXPECT_EQ(memcmp(message->Buffer + 4, expected, sizeof expected), 0);
+        return S_OK;
+    };
+    EXPECT_EQ(call.Call(), S_OK);
+}
+
+TEST_F(SingleCalls, RefuseVariantsThatCannotTravel) {
+    constexpr uint16_t VT_VECTOR = 0x1000;
+    for (uint16_t vt : {uint16_t{VT_VARIANT}, uint16_t{VT_BYREF}, uint16_t{VT_ARRAY}, uint16_t(VT_VECTOR | VT_I4)}) {
+        SingleCall call({"VRNInterface77", 7});
+        call.arguments.Set(0, MakeVariant(vt));
+        EXPECT_EQ(call.Call(), DISP_E_BADVARTYPE) << vt;
+        call.arguments.words[1] = VT_EMPTY;
+    }
+}
+
+// Behind one another, variants would lead the reader to the end of its stack.
+TEST_F(SingleCalls, RefuseVariantsNestedWithoutEnd) {
+    VARIANT outermost = MakeVariant(VT_I4);
+    for (int i = 0; i < 1000; i++) {
+        auto inner = static_cast<VARIANT*>(NdrOleAllocate(sizeof(VARIANT)));
+        *inner = outermost;
+        outermost = MakeVariant(VT_BYREF | VT_VARIANT, inner);
+    }
+    SingleCall call({"VRNInterface77", 7});
+    call.arguments.Set(0, outermost);
+    EXPECT_EQ(call.Call(), BadMessage);
+    EXPECT_EQ(call.server->calls, 0);
+    call.onRequest = [&](RPC_MESSAGE* message) {
+        EXPECT_EQ(call.MakeForeign(*message, false), nullptr);
+        return RPC_E_DISCONNECTED;
+    };
+    EXPECT_EQ(call.Call(), RPC_E_DISCONNECTED);
 }
 
 TEST_F(SingleCalls, WorkAgainAfterAFault) {

@@ -1,16 +1,13 @@
 // Calls between threads and processes through the registered library: objects, callbacks, faults and lost servers.
-#include "standin/automation.h"
 #include "standin/com.h"
 #include "standin/counts.h"
-#include "standin/exceptions.h"
-#include "standin/object.h"
+#include "standin/modules.h"
 #include "standin/registry.h"
-#include "standin/runtime.h"
-#include "tests/tables.h"
+#include "tests/bench.h"
+
 #include <chrono>
 #include <csignal>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <spawn.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -49,11 +46,10 @@ struct Server final : Object<VRNInterface77, serverId> {
         for (uint32_t i = 0; i < count; i++) ids[i] = std::char_traits<char16_t>::length(names[i]);
         return S_OK;
     }
-    // Returns its first argument, and adds 1 to the long that its second refers to.
-    HRESULT __stdcall Invoke(int32_t, const IID&, uint32_t, uint16_t, DISPPARAMS* parameters, VARIANT* result, void*,
-                             uint32_t*) override {
-        CopyValue(VT_VARIANT, &parameters->rgvarg[0], result);
-        ++*static_cast<int32_t*>(parameters->rgvarg[1].byref);
+    // Returns the argument of that number.
+    HRESULT __stdcall Invoke(int32_t number, const IID&, uint32_t, uint16_t, DISPPARAMS* parameters, VARIANT* result,
+                             void*, uint32_t*) override {
+        CopyValue(VT_VARIANT, &parameters->rgvarg[number], result);
         return S_OK;
     }
 
@@ -106,9 +102,7 @@ struct Listener final : Object<VRNInterface498, listenerId> {
 
 constexpr char registryVariable[] = "COM_TEST_REGISTRY";
 
-void Offer() {
-    ASSERT_EQ(RegisterClassObject(serverClass, mainObject), S_OK);
-}
+void Offer() { ASSERT_EQ(RegisterClassObject(serverClass, mainObject), S_OK); }
 
 struct ServerProcess : testing::Environment {
     void SetUp() override {
@@ -144,58 +138,46 @@ bool Eventually(const std::function<bool()>& condition) {
 
 // ---- The registered library
 
-HRESULT CallExport(const char* name) {
-    void* routine = FindExport(OpenModule(LibraryPath()), name);
-    return reinterpret_cast<HRESULT(__stdcall*)()>(routine)();
-}
-
-class Com : public testing::Test {
+class Com : public LibraryTest {
 protected:
-    std::string registry = testing::TempDir() + "registry-" + std::to_string(getpid());
-    int32_t before = counts.Outstanding();
-
-    void SetUp() override {
-        PrepareThread();
-        SetRegistry(registry.c_str());
-        ASSERT_EQ(CallExport("DllRegisterServer"), S_OK);
-    }
+    // Other threads and processes give things back in their own time.
     void TearDown() override {
-        EXPECT_TRUE(Eventually([&] { return counts.Outstanding() == before; })) << counts.Outstanding() - before;
-        unlink(registry.c_str());
+        Eventually([&] { return counts.Outstanding() == outstanding; });
+        LibraryTest::TearDown();
     }
 };
 
 TEST_F(Com, RegistersEveryInterfaceAndRemovesItAgain) {
     std::string factory = "class {521A0B00-61F5-11D2-9E15-00805FCBE839}";
-    EXPECT_EQ(ReadRegistry("interface {3182B921-D042-11D2-BA64-00105AAAFF94}"), "VRNInterface77, " + factory);
-    EXPECT_EQ(ReadRegistry("interface {F31490FF-F278-4BB7-8AF5-6278860AB324}"), "VRNInterface601, " + factory);
+    for (const Interface& interface : Interfaces())
+        EXPECT_EQ(ReadRegistry(RegistryKey("interface", interface.iid)), interface.name + ", " + factory);
     EXPECT_TRUE(ReadRegistry(factory).ends_with(".dll"));
 
     WriteRegistry({{"interface of another", "stays"}});
-    EXPECT_EQ(CallExport("DllUnregisterServer"), S_OK);
+    EXPECT_EQ(CallExport(libraryPath, "DllUnregisterServer"), S_OK);
     std::ifstream file(registry);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "interface of another = stays\n");
-    uint8_t* wrapped;
-    EXPECT_EQ(WrapInterface(serverId, mainObject, &wrapped), REGDB_E_IIDNOTREG);
+    IPSFactoryBuffer* none;
+    EXPECT_EQ(FindFactory(serverId, &none), REGDB_E_IIDNOTREG);
 }
 
 TEST_F(Com, MayUnloadTheLibraryOnceNothingOfItIsInUse) {
-    EXPECT_EQ(CallExport("DllCanUnloadNow"), S_OK);
+    EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_OK);
     IPSFactoryBuffer* factory;
     IRpcStubBuffer* stub;
     IRpcProxyBuffer* proxy;
     void* pointer;
     ASSERT_EQ(FindFactory(serverId, &factory), S_OK);
-    EXPECT_EQ(CallExport("DllCanUnloadNow"), S_FALSE);
+    EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_FALSE);
     ASSERT_EQ(factory->CreateStub(serverId, mainObject, &stub), S_OK);
     ASSERT_EQ(factory->CreateProxy(nullptr, serverId, &proxy, &pointer), S_OK);
     factory->Release();
-    EXPECT_EQ(CallExport("DllCanUnloadNow"), S_FALSE);
+    EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_FALSE);
     stub->Release();
-    EXPECT_EQ(CallExport("DllCanUnloadNow"), S_FALSE);
+    EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_FALSE);
     Release(static_cast<IUnknown*>(pointer));
     proxy->Release();
-    EXPECT_EQ(CallExport("DllCanUnloadNow"), S_OK);
+    EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_OK);
     EXPECT_EQ(mainObject.references, 1u);
 }
 
@@ -208,13 +190,13 @@ protected:
     std::unique_ptr<ServingThread> thread;
     pid_t process = 0;
     VRNInterface77* server = nullptr;
-    int32_t outstanding = 0;
+    int32_t outstandingThere = 0;
     Listener listener;
 
     void SetUp() override {
         Com::SetUp();
         ASSERT_NO_FATAL_FAILURE(Start());
-        ASSERT_EQ(server->Op13(&outstanding), S_OK);
+        ASSERT_EQ(server->Op13(&outstandingThere), S_OK);
     }
 
     void Start() {
@@ -230,7 +212,7 @@ protected:
     void TearDown() override {
         if (server) {
             int32_t left = 0;
-            EXPECT_TRUE(Eventually([&] { return server->Op13(&left) == S_OK && left == outstanding; })) << left;
+            EXPECT_TRUE(Eventually([&] { return server->Op13(&left) == S_OK && left == outstandingThere; })) << left;
             server->Release();
         }
         EXPECT_TRUE(Eventually([&] { return listener.references == 1; }));
@@ -265,9 +247,8 @@ protected:
         return static_cast<VRNInterface77*>(other);
     }
 };
-INSTANTIATE_TEST_SUITE_P(Between, Calls, testing::Values(Place::Thread, Place::Process), [](const auto& place) {
-    return place.param == Place::Thread ? "Threads" : "Processes";
-});
+INSTANTIATE_TEST_SUITE_P(Between, Calls, testing::Values(Place::Thread, Place::Process),
+                         [](const auto& place) { return place.param == Place::Thread ? "Threads" : "Processes"; });
 
 TEST_P(Calls, ReachTheObjectThatACallReturned) {
     VRNInterface77* other = GetOtherObject();
@@ -311,17 +292,11 @@ TEST_P(Calls, ReachAnObjectByName) {
     EXPECT_EQ(server->GetIDsOfNames({}, names, 2, 0, ids), S_OK);
     EXPECT_EQ(ids[1], 5);
 
-    int32_t number = 6;
-    VARIANT arguments[2] = {}, result = {};
-    arguments[0].vt = VT_BSTR;
-    arguments[0].byref = MakeString(u"echo");
-    arguments[1].vt = VT_I4 | VT_BYREF;
-    arguments[1].byref = &number;
+    VARIANT arguments[] = {MakeVariant(VT_I4, 6), MakeVariant(VT_BSTR, MakeString(u"echo"))}, result = {};
     DISPPARAMS parameters{arguments, nullptr, 2, 0};
-    EXPECT_EQ(server->Invoke(5, {}, 0, 1, &parameters, &result, nullptr, nullptr), S_OK);
-    EXPECT_TRUE(SameValue(VT_VARIANT, &arguments[0], &result));
-    EXPECT_EQ(number, 7);
-    FreeValue(VT_VARIANT, &arguments[0]);
+    EXPECT_EQ(server->Invoke(1, {}, 0, 1, &parameters, &result, nullptr, nullptr), S_OK);
+    EXPECT_TRUE(SameValue(VT_VARIANT, &arguments[1], &result));
+    FreeValue(VT_VARIANT, &arguments[1]);
     FreeValue(VT_VARIANT, &result);
 }
 

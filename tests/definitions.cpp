@@ -1,9 +1,9 @@
 // Reads `interfaces/block*/definitions.txt`, on its own and not as the generator does, so that it finds its faults.
 #include "tests/definitions.h"
+#include "standin/runtime.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -113,13 +113,9 @@ const Definitions& AllDefinitions() {
 
 }  // namespace
 
-const std::vector<Interface>& Interfaces() {
-    return AllDefinitions().interfaces;
-}
+const std::vector<Interface>& Interfaces() { return AllDefinitions().interfaces; }
 
-const Interface& InterfaceNamed(const std::string& name) {
-    return Interfaces()[AllDefinitions().positions.at(name)];
-}
+const Interface& InterfaceNamed(const std::string& name) { return Interfaces()[AllDefinitions().positions.at(name)]; }
 
 const Interface& DeclaringInterface(const Interface& interface, int slot) {
     const Interface* declaring = &interface;
@@ -136,18 +132,12 @@ int ArgumentWords(const Parameter& parameter) {
     return parameter.type == "VARIANT" ? 4 : parameter.type == "double" ? 2 : 1;
 }
 
-bool IsInterfacePointer(const Parameter& parameter) {
-    return parameter.entry != -1;
-}
+bool IsInterfacePointer(const Parameter& parameter) { return parameter.entry != -1; }
 
 IID PointedIid(const Parameter& parameter) {
     std::string name = parameter.type.substr(0, parameter.type.find('*'));
-    if (name == "IUnknown") return ParseIid("00000000-0000-0000-C000-000000000046");
-    if (name == "IDispatch") return ParseIid("00020400-0000-0000-C000-000000000046");
+    if (name == "IUnknown") return IID_IUnknown;
+    if (name == "IDispatch") return IID_IDispatch;
     if (name[0] == '{') return ParseIid(name.substr(1, 36));
     return InterfaceNamed(name).iid;
-}
-
-bool operator==(const IID& one, const IID& other) {
-    return memcmp(&one, &other, sizeof(IID)) == 0;
 }

@@ -40,5 +40,3 @@ int ArgumentWords(const Parameter&);  // 32-bit words in a call's argument list
 
 bool IsInterfacePointer(const Parameter&);
 IID PointedIid(const Parameter&);  // of an interface pointer, in or out
-
-bool operator==(const IID&, const IID&);

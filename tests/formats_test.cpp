@@ -2,20 +2,13 @@
 #include "tests/tables.h"
 
 #include <gtest/gtest.h>
-
 #include <map>
-#include <set>
 
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-const uint8_t* TypeFormats() {
-    return StubOf(Interfaces()[0]).pServerInfo->pStubDesc->pFormatTypes;
-}
-const uint8_t* ProcedureFormats() {
-    return StubOf(Interfaces()[0]).pServerInfo->ProcString;
-}
+const uint8_t* ProcedureFormats() { return StubOf(Interfaces()[0]).pServerInfo->ProcString; }
 
 // The engine's codes of the values that need no entry in the type format string.
 const std::map<std::string, uint8_t> baseTypes = {{"char", 0x02},  {"short", 0x06},  {"long", 0x08},
@@ -73,9 +66,7 @@ TEST(ProcedureFormats, DescribeTheParametersOfEveryOperation) {
 }
 
 // Where the signed 16-bit distance at a place of the type format string leads.
-int Follow(int place) {
-    return place + int16_t(TypeFormats()[place] | TypeFormats()[place + 1] << 8);
-}
+int Follow(int place) { return place + int16_t(TypeFormats()[place] | TypeFormats()[place + 1] << 8); }
 
 TEST(TypeFormats, DescribeTheAutomationAndBaseTypes) {
     const Bytes string = {0xB4, 0x83, 0, 0, 4, 0, 0, 0}, variant = {0xB4, 0x83, 1, 0, 16, 0, 0, 0},

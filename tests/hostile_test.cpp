@@ -1,5 +1,4 @@
 // Messages that only a faulty or hostile peer sends, for the routines of every signature.
-#include "standin/exceptions.h"
 #include "tests/bench.h"
 
 #include <set>
@@ -79,7 +78,7 @@ std::string SignatureOf(const Operation& operation) {
     return signature;
 }
 
-class Hostile : public BenchTest {};
+class Hostile : public LibraryTest {};
 
 TEST_F(Hostile, MessagesEndInAResultAndLeaveNothing) {
     std::set<std::string> signatures;

@@ -1,31 +1,23 @@
 // Holds the built DLL, its headers and the tables in it, against the definitions of the interfaces.
-#include "platform/platform.h"
 #include "standin/image.h"
-#include "tests/definitions.h"
 #include "tests/tables.h"
 
-#include <gtest/gtest.h>
-
-#include <algorithm>
 #include <array>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <map>
 #include <set>
 #include <sstream>
 
 namespace {
 
-
 template <typename Record>
 const Record* At(uint32_t address) {
-    return reinterpret_cast<const Record*>(Image().base + address);
+    return reinterpret_cast<const Record*>(Image() + address);
 }
 
-const ImageHeader& Header() {
-    return *At<ImageHeader>(At<DosHeader>(0)->imageHeader);
-}
+const ImageHeader& Header() { return *At<ImageHeader>(At<DosHeader>(0)->imageHeader); }
 
 // Tables may lead to a platform operation through the linker's jump to its import.
 const void* Target(const void* routine) {
@@ -172,7 +164,7 @@ TEST(Tables, ListEveryInterfaceInTheOrderOfTheIids) {
         const IID* delegated = file.pDelegatedIIDs[position];
         ASSERT_EQ(delegated != nullptr, interface.isDispatch);
         if (delegated) {
-            EXPECT_EQ(*delegated, PointedIid({true, "IDispatch**", -1}));
+            EXPECT_EQ(*delegated, IID_IDispatch);
         }
         if (position > 0) {
             EXPECT_LT(memcmp(file.pProxyVtblList[position - 1]->piid, &interface.iid, sizeof(IID)), 0);

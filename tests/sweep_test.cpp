@@ -23,9 +23,8 @@ void Serve(const Operation& operation, Word* sent, Word* arguments, std::vector<
     }
 }
 
-void CheckCall(Bench& bench, int slot) {
-    const Operation& operation = OperationAt(bench.interface, slot);
-    Arguments arguments(operation);
+void CheckCall(Bench& bench, int slot, Arguments& arguments) {
+    const Operation& operation = arguments.operation;
     std::vector<VARIANT> returned(operation.parameters.size());  // zero where the object leaves a place alone
     HRESULT result = Random(UINT32_MAX);
     int servedSlot = 0;
@@ -44,10 +43,29 @@ void CheckCall(Bench& bench, int slot) {
     }
 }
 
-class Sweep : public BenchTest, public testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(ByteOrder, Sweep, testing::Bool(), [](const auto& isForeign) {
-    return isForeign.param ? "Other" : "Same";
-});
+void CheckCall(Bench& bench, int slot) {
+    Arguments arguments(OperationAt(bench.interface, slot));
+    CheckCall(bench, slot, arguments);
+}
+
+// The types that the library's description of a VARIANT lists, except records, with arrays of every type.
+std::vector<uint16_t> VariantTypes() {
+    constexpr int firstArm = 178, armsEnd = 460, armWidth = 6;  // in the type format string
+    constexpr uint16_t VT_RECORD = 36;
+    std::vector<uint16_t> types;
+    for (int arm = firstArm; arm < armsEnd; arm += armWidth) {
+        uint16_t vt = TypeFormats()[arm] | TypeFormats()[arm + 1] << 8;
+        if (!(vt & VT_ARRAY) && (vt & ~VT_BYREF) != VT_RECORD) types.push_back(vt);
+        for (uint16_t type = VT_I2; vt & VT_ARRAY && type <= VT_UINT; type++) {
+            if (CanTravel(vt | type)) types.push_back(vt | type);
+        }
+    }
+    return types;
+}
+
+class Sweep : public LibraryTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(ByteOrder, Sweep, testing::Bool(),
+                         [](const auto& isForeign) { return isForeign.param ? "Other" : "Same"; });
 
 // Inherited operations are called too: they must reach the slot of the same number.
 TEST_P(Sweep, CallsEveryOperationOfEveryInterface) {
@@ -68,14 +86,27 @@ TEST_P(Sweep, CallsTheOnlyOperationsOfTheirKindsOftener) {
         const char* interface;
         int slot;
     } operations[] = {
-        {"VRNInterface130", 50}, {"VRNInterface130", 51}, {"VRNInterface175", 33}, {"VRNInterface380", 7},
-        {"VRNInterface599", 11},
+        {"VRNInterface130", 50}, {"VRNInterface130", 51}, {"VRNInterface175", 33},
+        {"VRNInterface380", 7},  {"VRNInterface599", 11},
     };
     for (auto [name, slot] : operations) {
         SCOPED_TRACE(name);
         Bench bench(InterfaceNamed(name));
         bench.isForeign = GetParam();
         for (int i = 0; i < 100 && !HasFailure(); i++) CheckCall(bench, slot);
+    }
+}
+
+TEST_P(Sweep, CarriesVariantsOfEveryType) {
+    Bench bench(InterfaceNamed("VRNInterface77"));
+    bench.isForeign = GetParam();
+    for (uint16_t vt : VariantTypes()) {
+        SCOPED_TRACE(vt);
+        for (int i = 0; i < 10 && !HasFailure(); i++) {
+            Arguments arguments(OperationAt(bench.interface, 7));
+            arguments.Set(0, RandomVariant(vt));
+            CheckCall(bench, 7, arguments);
+        }
     }
 }
 

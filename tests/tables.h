@@ -1,21 +1,16 @@
 // The interface tables of a copy of the library of the tests' own, which no runtime has completed.
 #pragma once
-#include "platform/platform.h"
 #include "standin/loader.h"
+#include "standin/runtime.h"
 #include "tests/definitions.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
 
-inline const char* LibraryPath() {
-    const char* path = getenv("VOZEZ_DLL");
-    return path ? path : "build/VOZEZ.dll";
-}
+constexpr char libraryPath[] = "build/VOZEZ.dll";
 
-inline Module Image() {
-    static const Module module = LoadModule(LibraryPath());
-    return module;
+inline uint8_t* Image() {
+    static uint8_t* const image = LoadModule(libraryPath);
+    return image;
 }
 
 struct ProxyDllInfo {
@@ -30,15 +25,12 @@ inline ProxyDllInfo Info() {
     return info;
 }
 
-inline const ProxyFileInfo& File() {
-    return *Info().files[0];
-}
+inline const ProxyFileInfo& File() { return *Info().files[0]; }
 
 // The library's lists are sorted by the bytes of the IIDs.
 inline int PositionOf(const Interface& interface) {
-    return std::count_if(Interfaces().begin(), Interfaces().end(), [&](const Interface& other) {
-        return memcmp(&other.iid, &interface.iid, sizeof(IID)) < 0;
-    });
+    return std::count_if(Interfaces().begin(), Interfaces().end(),
+                         [&](const Interface& other) { return memcmp(&other.iid, &interface.iid, sizeof(IID)) < 0; });
 }
 inline const CInterfaceProxyVtbl& ProxyOf(const Interface& interface) {
     return *File().pProxyVtblList[PositionOf(interface)];
@@ -46,3 +38,4 @@ inline const CInterfaceProxyVtbl& ProxyOf(const Interface& interface) {
 inline const CInterfaceStubVtbl& StubOf(const Interface& interface) {
     return *File().pStubVtblList[PositionOf(interface)];
 }
+inline const uint8_t* TypeFormats() { return StubOf(Interfaces()[0]).pServerInfo->pStubDesc->pFormatTypes; }
