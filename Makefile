@@ -16,7 +16,8 @@ tests_packages = g++-multilib googletest
 
 build/library.installed build/tests.installed: build/%.installed:
 	@mkdir -p build
-	@missing=$$(for package in $($*_packages); do dpkg -s $$package >/dev/null 2>&1 || echo $$package; done); \
+	@missing=$$(for package in $($*_packages); do \
+	    dpkg-query -W -f '$${Status}' $$package 2>/dev/null | grep -q ' installed' || echo $$package; done); \
 	if [ "$$missing" ]; then \
 	    echo "Installing from Debian's packages:" $$missing; \
 	    command -v apt-get >/dev/null || { echo "There is no apt-get here: install them by hand."; exit 1; }; \
@@ -32,8 +33,10 @@ generated = formats $(definitions:interfaces/%/definitions.txt=%)
 
 # Make remakes an included file first and then reads everything anew, so it sees which generated files have changed: the
 # generator leaves the others alone.
-ifneq ($(MAKECMDGOALS),clean)
+ifeq ($(filter clean,$(MAKECMDGOALS)),)
 include build/generated/made.mk
+else ifneq ($(MAKECMDGOALS),clean)
+$(error 'make clean' runs on its own)
 endif
 
 build/generated/made.mk: generator/generate.py generator/automation-types.txt interfaces $(definitions) \
