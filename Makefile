@@ -79,7 +79,8 @@ build/library: | build/library.installed
 # ---- The stand-in platform, the demonstration and the tests
 
 googletest = /usr/src/googletest/googletest
-compile_here = g++ -m32 -mstackrealign -std=c++20 -O1 -g -Wall -Wextra -Werror -I. -MMD -MP
+compile_here = g++ -m32 -mstackrealign -std=c++20 -O1 -g -Wall -Wextra -Werror -I. -isystem $(googletest)/include \
+    -MMD -MP
 
 standin = $(patsubst standin/%.cpp,build/standin/%.o,$(wildcard standin/*.cpp))
 tests = $(patsubst tests/%.cpp,build/tests/%.o,$(wildcard tests/*.cpp))
@@ -95,17 +96,9 @@ build/tests/tests: $(tests) build/tests/gtest-all.o build/tests/gtest_main.o $(s
 build/demo/demo build/tests/tests:
 	@g++ -m32 -rdynamic -pthread $^ -o $@
 
-build/standin/%.o: standin/%.cpp | build/tests.installed
+build/%.o: %.cpp | build/tests.installed
 	@mkdir -p $(@D)
 	@$(compile_here) -c $< -o $@
-
-build/demo/%.o: demo/%.cpp | build/tests.installed
-	@mkdir -p $(@D)
-	@$(compile_here) -c $< -o $@
-
-build/tests/%.o: tests/%.cpp | build/tests.installed
-	@mkdir -p $(@D)
-	@$(compile_here) -isystem $(googletest)/include -c $< -o $@
 
 build/tests/gtest%.o: | build/tests.installed
 	@mkdir -p $(@D)

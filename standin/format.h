@@ -21,7 +21,6 @@ enum FormatCharacter : uint8_t {
     FC_POINTER = 0x36,
     FC_PP = 0x4B,
     FC_EMBEDDED_COMPLEX = 0x4C,
-    FC_IN_PARAM = 0x4D,
     FC_IN_PARAM_BASETYPE = 0x4E,
     FC_OUT_PARAM = 0x51,
     FC_RETURN_PARAM_BASETYPE = 0x53,

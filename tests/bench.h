@@ -7,6 +7,8 @@
 
 using Word = uint32_t;  // a 32-bit place of an argument list, whose word 0 is the object
 
+constexpr HRESULT BadMessage = 0x800706F7;  // what a client gets for RPC_X_BAD_STUB_DATA
+
 // ---- Values. All of them are chosen by one generator, with the same seed for every test.
 
 uint32_t Random(uint32_t limit);  // below the limit

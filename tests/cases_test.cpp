@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr HRESULT NullPointer = 0x800706F4, BadMessage = 0x800706F7;
+constexpr HRESULT NullPointer = 0x800706F4;
 
 struct Place {
     const char* interface;

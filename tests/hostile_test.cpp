@@ -41,8 +41,7 @@ struct HostileBench : Bench {
 };
 
 void SendRequest(Bench& bench, RPC_MESSAGE message) {
-    constexpr HRESULT badMessage = 0x800706F7;
-    const std::set<HRESULT> expected{S_OK, badMessage, RPC_E_DISCONNECTED, RPC_SERVER_UNAVAILABLE, E_NOINTERFACE};
+    const std::set<HRESULT> expected{S_OK, BadMessage, RPC_E_DISCONNECTED, RPC_SERVER_UNAVAILABLE, E_NOINTERFACE};
     HRESULT result = S_OK;
     Spoil(&message);
     EXPECT_EQ(Guarded([&] { result = bench.stub->Invoke(&message, &bench); }), 0u);
