@@ -13,8 +13,13 @@ library: build/VOZEZ.dll
 
 library_packages = clang-19 lld-19 llvm-19 python3
 tests_packages = g++-multilib googletest
+emulator_packages = $(if $(emulator),qemu-user)
 
-build/library.installed build/tests.installed: build/%.installed:
+# Some kernels run no 32-bit programs. Bash tries one, because sh would go on to read it as a script.
+emulator = $(shell bash -c '/lib/ld-linux.so.2 --version' >/dev/null 2>&1 || echo qemu-i386)
+
+build/emulator.installed: | build/tests.installed
+build/library.installed build/tests.installed build/emulator.installed: build/%.installed:
 	@mkdir -p build
 	@missing=$$(for package in $($*_packages); do \
 	    dpkg-query -W -f '$${Status}' $$package 2>/dev/null | grep -q ' installed' || echo $$package; done); \
@@ -85,14 +90,13 @@ compile_here = g++ -m32 -mstackrealign -std=c++20 -O1 -g -Wall -Wextra -Werror -
 standin = $(patsubst standin/%.cpp,build/standin/%.o,$(wildcard standin/*.cpp))
 tests = $(patsubst tests/%.cpp,build/tests/%.o,$(wildcard tests/*.cpp))
 
-demo: build/demo/demo build/VOZEZ.dll
-	@$<
-
-test: build/tests/tests build/VOZEZ.dll
-	@$<
+demo: build/demo/demo
+test: build/tests/tests
+demo test: build/VOZEZ.dll | build/emulator.installed
+	@$(emulator) $(filter-out %.dll,$^)
 
 build/demo/demo: build/demo/demo.o $(standin)
-build/tests/tests: $(tests) build/tests/gtest-all.o build/tests/gtest_main.o $(standin)
+build/tests/tests: $(tests) build/tests/gtest-all.o $(standin)
 build/demo/demo build/tests/tests:
 	@g++ -m32 -rdynamic -pthread $^ -o $@
 
@@ -100,9 +104,9 @@ build/%.o: %.cpp | build/tests.installed
 	@mkdir -p $(@D)
 	@$(compile_here) -c $< -o $@
 
-build/tests/gtest%.o: | build/tests.installed
+build/tests/gtest-all.o: | build/tests.installed
 	@mkdir -p $(@D)
-	@g++ -m32 -O1 -I$(googletest) -isystem $(googletest)/include -c $(googletest)/src/$(@F:.o=.cc) -o $@
+	@g++ -m32 -O1 -I$(googletest) -isystem $(googletest)/include -c $(googletest)/src/gtest-all.cc -o $@
 
 clean:
 	@rm -rf build

@@ -2,14 +2,12 @@
 #include "standin/automation.h"
 #include "standin/com.h"
 #include "standin/modules.h"
+#include "standin/process.h"
 #include "standin/registry.h"
 
-#include <csignal>
 #include <cstdio>
-#include <spawn.h>
 #include <stdexcept>
 #include <string>
-#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -97,21 +95,11 @@ struct Station final : Object<VRNInterface332, stationId> {
 
 void Serve() {
     static Station station;
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
     RegisterClassObject(stationClass, station);
     ServeCalls();
 }
 
 // ---- The client
-
-pid_t StartServer() {
-    char program[] = "/proc/self/exe", role[] = "serve";
-    char* arguments[] = {program, role, nullptr};
-    pid_t server;
-    if (posix_spawn(&server, program, nullptr, nullptr, arguments, environ) != 0)
-        throw std::runtime_error("cannot start the server process");
-    return server;
-}
 
 VRNInterface332* FindStation() {
     void* station = nullptr;
@@ -183,11 +171,12 @@ void CallStation(VRNInterface332* station) {
 }
 
 void Demonstrate() {
+    SetRegistry(registry);
     unlink(registry);
     if (CallExport(library, "DllRegisterServer") != S_OK) throw std::runtime_error("the library cannot be registered");
     printf("%s is registered: calls of its interfaces now go through it.\n", library);
 
-    pid_t server = StartServer();
+    pid_t server = StartServerProcess();
     printf("Process %d serves a weather station. Process %d, the client, calls it.\n\n", server, getpid());
     VRNInterface332* station = FindStation();
     CallStation(station);
@@ -197,16 +186,14 @@ void Demonstrate() {
 
 }  // namespace
 
-int main(int count, char** arguments) {
-    bool isServer = count == 2 && arguments[1] == std::string("serve");
-    if (count > 1 && !isServer) {
+int main(int count, char**) {
+    if (count > 1) {
         fprintf(stderr, "The demonstration takes no arguments: run 'make demo'.\n");
         return 2;
     }
     try {
         PrepareThread();
-        SetRegistry(registry);
-        isServer ? Serve() : Demonstrate();
+        JoinClient() ? Serve() : Demonstrate();
     } catch (const std::runtime_error& fault) {
         fprintf(stderr, "%s\n", fault.what());
         return 1;

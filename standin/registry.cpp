@@ -22,6 +22,8 @@ std::string ReadAll(int file) {
 
 void SetRegistry(const char* path) { registryPath = path; }
 
+const std::string& RegistryPath() { return registryPath; }
+
 std::string RegistryKey(const char* kind, const GUID& id) {
     char text[64];
     snprintf(text, sizeof text, "%s {%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", kind, id.Data1, id.Data2,

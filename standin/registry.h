@@ -6,6 +6,7 @@
 #include <string>
 
 void SetRegistry(const char* path);
+const std::string& RegistryPath();
 
 std::string RegistryKey(const char* kind, const GUID&);  // kinds are "interface", "class" and "server"
 

@@ -2,14 +2,13 @@
 #include "standin/com.h"
 #include "standin/counts.h"
 #include "standin/modules.h"
+#include "standin/process.h"
 #include "standin/registry.h"
 #include "tests/bench.h"
 
 #include <chrono>
 #include <csignal>
 #include <fstream>
-#include <spawn.h>
-#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -100,32 +99,7 @@ struct Listener final : Object<VRNInterface498, listenerId> {
 
 // ---- The server: this program once more, or a thread of it
 
-constexpr char registryVariable[] = "COM_TEST_REGISTRY";
-
 void Offer() { ASSERT_EQ(RegisterClassObject(serverClass, mainObject), S_OK); }
-
-struct ServerProcess : testing::Environment {
-    void SetUp() override {
-        const char* registry = getenv(registryVariable);
-        if (!registry) return;
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        PrepareThread();
-        SetRegistry(registry);
-        Offer();
-        ServeCalls();
-    }
-};
-const testing::Environment* const serverProcess = testing::AddGlobalTestEnvironment(new ServerProcess);
-
-pid_t StartProcess(const std::string& registry) {
-    std::string variable = registryVariable + ("=" + registry);
-    char program[] = "/proc/self/exe", quiet[] = "--gtest_brief=1";
-    char* arguments[] = {program, quiet, nullptr};
-    char* environment[] = {variable.data(), nullptr};
-    pid_t process;
-    EXPECT_EQ(posix_spawn(&process, program, nullptr, nullptr, arguments, environment), 0);
-    return process;
-}
 
 bool Eventually(const std::function<bool()>& condition) {
     for (int i = 0; i < 1000; i++) {
@@ -203,7 +177,7 @@ protected:
         if (GetParam() == Place::Thread) {
             thread = std::make_unique<ServingThread>(Offer);
         } else {
-            process = StartProcess(registry);
+            process = StartServerProcess();
         }
         auto pointer = reinterpret_cast<void**>(&server);
         ASSERT_TRUE(Eventually([=] { return GetClassObject(serverClass, serverId, pointer) == S_OK; }));
@@ -342,3 +316,9 @@ TEST_P(CallsToAProcess, FailUntilTheServerIsBack) {
 }
 
 }  // namespace
+
+void ServeTest() {
+    PrepareThread();
+    Offer();
+    ServeCalls();
+}
