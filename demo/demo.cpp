@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr char library[] = "build/VOZEZ.dll", registry[] = "build/demo/registry";
+constexpr char library[] = "build/VOZEZ.dll";
 constexpr CLSID stationClass{0x5E4E4000, 0xDE, 0x40, {1, 2, 3, 4, 5, 6, 7, 8}};
 constexpr HRESULT E_INVALIDARG = HRESULT(0x80070057);
 
@@ -171,8 +171,7 @@ void CallStation(VRNInterface332* station) {
 }
 
 void Demonstrate() {
-    SetRegistry(registry);
-    unlink(registry);
+    NewRegistry();
     if (CallExport(library, "DllRegisterServer") != S_OK) throw std::runtime_error("the library cannot be registered");
     printf("%s is registered: calls of its interfaces now go through it.\n", library);
 

@@ -1,6 +1,8 @@
 // Carries calls, replies and reference counts between processes.
 #include "standin/connection.h"
+#include "standin/process.h"
 
+#include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
 #include <sys/socket.h>
@@ -17,12 +19,21 @@ struct Name {
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
     socklen_t length;
 
-    explicit Name(uint32_t process) {
-        int written = snprintf(address.sun_path + 1, sizeof address.sun_path - 1, "standin-%u", process);
+    explicit Name(uint64_t process) {
+        int written = snprintf(address.sun_path + 1, sizeof address.sun_path - 1, "standin-%" PRIx64, process);
         length = offsetof(sockaddr_un, sun_path) + 1 + written;
     }
     const sockaddr* Address() const { return reinterpret_cast<const sockaddr*>(&address); }
 };
+
+const uid_t owner = geteuid();
+
+// An abstract name has no permissions: anybody may connect to it, or take it once its process has ended.
+bool LeadsToOwner(int socket) {
+    ucred peer;
+    socklen_t size = sizeof peer;
+    return getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == owner;
+}
 
 }  // namespace
 
@@ -161,27 +172,25 @@ void AcceptConnections() {
     static std::once_flag started;
     std::call_once(started, [] {
         int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        Name name(getpid());
+        Name name(ThisProcess());
         if (bind(listener, name.Address(), name.length) != 0 || listen(listener, SOMAXCONN) != 0) {
             perror("cannot listen for calls from other processes");
             abort();
         }
         std::thread([listener] {
             for (int socket; (socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
-                std::make_shared<Connection>(socket)->Start();
+                auto connection = std::make_shared<Connection>(socket);
+                if (LeadsToOwner(socket)) connection->Start();
             }
         }).detach();
     });
 }
 
-std::shared_ptr<Connection> ConnectTo(uint32_t process) {
+std::shared_ptr<Connection> ConnectTo(uint64_t process) {
     int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    Name name(process);
-    if (connect(socket, name.Address(), name.length) != 0) {
-        close(socket);
-        return nullptr;
-    }
     auto connection = std::make_shared<Connection>(socket);
+    Name name(process);
+    if (connect(socket, name.Address(), name.length) != 0 || !LeadsToOwner(socket)) return nullptr;
     connection->Start();
     return connection;
 }

@@ -51,7 +51,7 @@ private:
     std::map<uint32_t, std::vector<Task>> unread;  // what to release when the other process has read a reply
 };
 
-// Called before another process can learn of an object of this one.
+// Called before another process can learn of an object of this one. Only the same user is served.
 void AcceptConnections();
 
-std::shared_ptr<Connection> ConnectTo(uint32_t process);  // null when it does not listen
+std::shared_ptr<Connection> ConnectTo(uint64_t process);  // null when it does not listen

@@ -2,11 +2,9 @@
 #include "standin/exports.h"
 #include "standin/modules.h"
 
-#include <random>
-
 namespace {
 
-std::mutex exportsMutex;  // for the list and the reference counts. No object is called under it.
+std::mutex exportsMutex;  // for the list, reference counts and identities. No object is called under it.
 std::vector<Export>& exports = *new std::vector<Export>;  // for threads that outlive main()
 
 void Disconnect(ExportedObject& object) {
@@ -15,7 +13,10 @@ void Disconnect(ExportedObject& object) {
         stub->Disconnect();
         stub->Release();
     }
-    if (IUnknown* identity = std::exchange(object.identity, nullptr)) Release(identity);
+    std::unique_lock lock(exportsMutex);
+    IUnknown* identity = std::exchange(object.identity, nullptr);
+    lock.unlock();
+    if (identity) Release(identity);
 }
 
 HRESULT FindStub(ExportedObject& object, const IID& iid, IRpcStubBuffer** stub) {
@@ -58,8 +59,7 @@ Message Serve(ExportedObject& object, const Message& call) {
 }  // namespace
 
 Export ExportObject(IUnknown* identity) {
-    // Numbers begin anywhere, so that a later process with this one's id does not have the same.
-    static uint64_t lastNumber = uint64_t{std::random_device()()} << 32;
+    static uint64_t lastNumber = 0;
     std::unique_lock lock(exportsMutex);
     for (const Export& object : exports) {
         if (object->identity != identity || object->home->IsClosed()) continue;

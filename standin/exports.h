@@ -37,8 +37,8 @@ struct ExportedObject {
     const uint64_t number;
     const std::shared_ptr<Apartment> home;
     int references;      // of messages, proxies and other processes
-    IUnknown* identity;  // null once disconnected. This and the stubs are touched on the home thread only.
-    std::vector<std::pair<IID, IRpcStubBuffer*>> stubs = {};
+    IUnknown* identity;  // null once disconnected. The home thread writes it under the lock that others read it under.
+    std::vector<std::pair<IID, IRpcStubBuffer*>> stubs = {};  // touched on the home thread only
 };
 using Export = std::shared_ptr<ExportedObject>;
 

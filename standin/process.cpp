@@ -1,10 +1,11 @@
-// Starts server processes, also where the kernel runs no 32-bit programs.
+// Numbers this process and starts servers, also where the kernel runs no 32-bit programs.
 #include "standin/process.h"
 #include "standin/registry.h"
 
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <random>
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -14,6 +15,11 @@ constexpr char registryVariable[] = "STANDIN_REGISTRY";
 constexpr char emulator[] = "/usr/bin/qemu-i386";  // the Makefile installs it where it is needed
 
 }  // namespace
+
+uint64_t ThisProcess() {
+    static const uint64_t number = uint64_t{std::random_device()()} << 32 | std::random_device()();
+    return number;
+}
 
 pid_t StartServerProcess() {
     std::string program = std::filesystem::read_symlink("/proc/self/exe");

@@ -3,9 +3,9 @@
 #include "standin/connection.h"
 #include "standin/counts.h"
 #include "standin/modules.h"
+#include "standin/process.h"
 
 #include <map>
-#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -13,7 +13,7 @@ namespace {
 // Where an object is, the same in every process.
 struct Address {
     uint64_t object;
-    uint32_t process;
+    uint64_t process;
 
     bool operator==(const Address&) const = default;
 };
@@ -155,7 +155,7 @@ bool FindAddress(IUnknown* identity, Address* address) {
 
 // A pointer that comes home becomes the object's own again.
 IUnknown* FindOwnObject(const Address& address) {
-    Export object = address.process == uint32_t(getpid()) ? HoldExport(address.object) : nullptr;
+    Export object = address.process == ThisProcess() ? HoldExport(address.object) : nullptr;
     if (!object) return nullptr;
     IUnknown* identity = object->home == ThisApartment() ? object->identity : nullptr;
     if (identity) AddRef(identity);
@@ -175,7 +175,7 @@ ObjectProxy* FindProxy(const Address& address) {
 
 // Returns with a reference to the object, which is the new proxy's.
 HRESULT HoldRemoteObject(const Address& address, std::shared_ptr<Connection>* connection) {
-    static std::map<uint32_t, std::shared_ptr<Connection>> connections;
+    static std::map<uint64_t, std::shared_ptr<Connection>> connections;
     std::shared_ptr<Connection>& known = connections[address.process];
     if (!known || known->IsBroken()) known = ConnectTo(address.process);
     if (!known) return RPC_SERVER_UNAVAILABLE;
@@ -196,7 +196,7 @@ HRESULT GetProxy(const Address& address, ObjectProxy** proxy) {
 
     Export object;
     std::shared_ptr<Connection> connection;
-    if (address.process == uint32_t(getpid())) {
+    if (address.process == ThisProcess()) {
         object = HoldExport(address.object);
         if (!object) return RPC_E_DISCONNECTED;
     } else {
@@ -222,7 +222,7 @@ HRESULT WriteReference(const uint8_t* buffer, uint8_t* place, const IID& iid, IU
     Task release = [identity] { Release(identity); };
     if (!FindAddress(identity, &address)) {
         Export exported = ExportObject(identity);
-        address = {exported->number, uint32_t(getpid())};
+        address = {exported->number, ThisProcess()};
         release = [exported] { ReleaseExport(exported); };
     }
     memset(place, 0, ReferenceSize);

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <sstream>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace {
@@ -19,6 +20,14 @@ std::string ReadAll(int file) {
 }
 
 }  // namespace
+
+// A file in memory has no name that another run could meet. Servers inherit it under the same number.
+void NewRegistry() {
+    static int file = -1;
+    if (file >= 0) close(file);
+    file = memfd_create("registry", 0);
+    registryPath = "/proc/self/fd/" + std::to_string(file);
+}
 
 void SetRegistry(const char* path) { registryPath = path; }
 
@@ -46,7 +55,7 @@ std::string ReadRegistry(const std::string& key) {
 }
 
 bool WriteRegistry(const std::map<std::string, std::string>& values) {
-    int file = open(registryPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    int file = open(registryPath.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) return false;
     flock(file, LOCK_EX);
 

@@ -5,6 +5,9 @@
 #include <map>
 #include <string>
 
+// Begins an empty registry that only this process and the servers that it starts know. It ends with them.
+void NewRegistry();
+
 void SetRegistry(const char* path);
 const std::string& RegistryPath();
 

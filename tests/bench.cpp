@@ -8,7 +8,6 @@
 #include <array>
 #include <map>
 #include <random>
-#include <unistd.h>
 
 // ---- Values
 
@@ -294,8 +293,7 @@ HRESULT Bench::SendReceive(RPC_MESSAGE* message, uint32_t*) {
 void LibraryTest::SetUp() {
     PrepareThread();
     generator.seed(1);
-    registry = testing::TempDir() + "registry-" + std::to_string(getpid());
-    SetRegistry(registry.c_str());
+    NewRegistry();
     ASSERT_EQ(CallExport(libraryPath, "DllRegisterServer"), S_OK);
     outstanding = counts.Outstanding();
 }
@@ -303,5 +301,4 @@ void LibraryTest::SetUp() {
 void LibraryTest::TearDown() {
     EXPECT_EQ(counts.Outstanding(), outstanding);
     EXPECT_EQ(AnyObject::alive, 0);
-    unlink(registry.c_str());
 }

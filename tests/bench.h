@@ -100,6 +100,5 @@ protected:
     void SetUp() override;
     void TearDown() override;
 
-    std::string registry;
     int32_t outstanding;  // before the test
 };

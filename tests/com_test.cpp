@@ -1,5 +1,6 @@
 // Calls between threads and processes through the registered library: objects, callbacks, faults and lost servers.
 #include "standin/com.h"
+#include "standin/connection.h"
 #include "standin/counts.h"
 #include "standin/modules.h"
 #include "standin/process.h"
@@ -9,6 +10,7 @@
 #include <chrono>
 #include <csignal>
 #include <fstream>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -129,7 +131,7 @@ TEST_F(Com, RegistersEveryInterfaceAndRemovesItAgain) {
 
     WriteRegistry({{"interface of another", "stays"}});
     EXPECT_EQ(CallExport(libraryPath, "DllUnregisterServer"), S_OK);
-    std::ifstream file(registry);
+    std::ifstream file(RegistryPath());
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "interface of another = stays\n");
     IPSFactoryBuffer* none;
     EXPECT_EQ(FindFactory(serverId, &none), REGDB_E_IIDNOTREG);
@@ -153,6 +155,27 @@ TEST_F(Com, MayUnloadTheLibraryOnceNothingOfItIsInUse) {
     proxy->Release();
     EXPECT_EQ(CallExport(libraryPath, "DllCanUnloadNow"), S_OK);
     EXPECT_EQ(mainObject.references, 1u);
+}
+
+TEST_F(Com, ServesNoOtherUser) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
+    AcceptConnections();
+    for (uid_t user : {0, 65534}) {
+        std::shared_ptr<Connection> connection;
+        std::thread([&] {
+            ASSERT_EQ(syscall(SYS_setresuid32, -1, user, -1), 0);  // seteuid would change every thread
+            connection = ConnectTo(ThisProcess());
+        }).join();
+        ASSERT_TRUE(connection);
+        Export object = ExportObject(reinterpret_cast<IUnknown*>(new AnyObject(IID_IUnknown)));
+        PendingCall hold;
+        connection->SendCall({{.kind = Kind::Hold, .object = object->number}}, &hold);
+        hold.caller->WaitFor(hold.isFinished);
+        EXPECT_EQ(hold.reply.status == S_OK, user == 0) << user;
+        connection->Send({{.kind = Kind::Release, .object = object->number}});
+        ReleaseExport(object);
+        EXPECT_TRUE(Eventually([] { return AnyObject::alive == 0; }));
+    }
 }
 
 // ---- Calls
