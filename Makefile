@@ -59,6 +59,7 @@ compile_library = clang++-19 --target=i686-pc-windows-msvc -std=c++20 -fms-exten
 objects = $(patsubst frame/%.cpp,build/library/%.obj,$(wildcard frame/*.cpp)) $(generated:%=build/library/%.obj)
 imports = $(patsubst platform/%.def,build/library/%.lib,$(wildcard platform/*.def))
 
+# Without /safeseh:no the linker marks the DLL as having no exception handlers, and Windows would run none of them.
 build/VOZEZ.dll: $(objects) $(imports) build/library/version.res frame/exports.def
 	@lld-link-19 /dll /machine:x86 /nodefaultlib /entry:DllMain@12 /safeseh:no /opt:noicf /Brepro \
 	    /def:frame/exports.def /map:build/VOZEZ.map /out:$@ $(filter-out %.def,$^)
@@ -98,7 +99,7 @@ demo test: build/VOZEZ.dll | build/emulator.installed
 build/demo/demo: build/demo/demo.o $(standin)
 build/tests/tests: $(tests) build/tests/gtest-all.o $(standin)
 build/demo/demo build/tests/tests:
-	@g++ -m32 -rdynamic -pthread $^ -o $@
+	@g++ -m32 -pthread $^ -o $@
 
 build/%.o: %.cpp | build/tests.installed
 	@mkdir -p $(@D)

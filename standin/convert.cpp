@@ -160,6 +160,7 @@ uint8_t* ConvertMessage(uint8_t* start, uint8_t* end, bool isReply, Conversion c
 
 // Of the foreign representations only the one with the other byte order, and ASCII and IEEE as here, is known.
 extern "C" void __stdcall NdrConvert(MIDL_STUB_MESSAGE* message, const uint8_t* procedureFormat) {
+    DemandBounds(message);
     if ((message->RpcMsg->DataRepresentation & 0xFFFF) != 0 ||
         !ConvertMessage(message->Buffer, message->BufferEnd, message->IsClient, Conversion::ToLocal, procedureFormat,
                         message->StubDesc->pFormatTypes))

@@ -42,7 +42,7 @@ void RequireLocalRepresentation(const RPC_MESSAGE* message) {
 // Takes over what is sent.
 HRESULT CallServer(void* proxy, uint32_t operation, const Numbers& numbers, VARIANT sent, VARIANT* returned) {
     RPC_MESSAGE message;
-    MIDL_STUB_MESSAGE stub;
+    MIDL_STUB_MESSAGE stub = {};
     HRESULT result;
     uint32_t code = Guarded([&] {
         NdrProxyInitialize(proxy, &message, &stub, &descriptor, operation);
@@ -53,11 +53,13 @@ HRESULT CallServer(void* proxy, uint32_t operation, const Numbers& numbers, VARI
         stub.Buffer += sizeof numbers;
         NdrUserMarshalMarshall(&stub, &sent, variantEntry);
         NdrProxySendReceive(proxy, &stub);
+        stub.BufferStart = message.Buffer;
+        stub.BufferEnd = message.Buffer + message.BufferLength;
         RequireLocalRepresentation(&message);
         ReadVariant(&stub, returned);
         result = TakeNumber<HRESULT>(&stub);
     });
-    NdrProxyFreeBuffer(proxy, &stub);
+    if (stub.RpcMsg) NdrProxyFreeBuffer(proxy, &stub);
     FreeValue(VT_VARIANT, &sent);
     if (code == 0) return result;
     FreeValue(VT_VARIANT, returned);
@@ -162,7 +164,7 @@ void Serve(IRpcStubBuffer* self, IRpcChannelBuffer* channel, uint32_t* phase, Se
 
 CStdPSFactoryBuffer factory;
 
-uint32_t __stdcall ReleaseStub(IRpcStubBuffer* stub) { return NdrCStdStubBuffer_Release(stub, &factory); }
+uint32_t __stdcall ReleaseStub(IRpcStubBuffer* stub) { return NdrCStdStubBuffer2_Release(stub, &factory); }
 
 struct {
     const IID* piid;

@@ -4,6 +4,7 @@
 #include "standin/references.h"
 #include "standin/runtime.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
@@ -22,6 +23,14 @@ const USER_MARSHAL_ROUTINE_QUADRUPLE& Routines(MIDL_STUB_MESSAGE* message, const
 }
 
 IID InterfaceOf(const uint8_t* entry) { return ReadFormat<IID>(entry + 2); }
+
+// Each operation of the engine knows one kind of entry, and takes any other for that kind.
+const uint8_t* Entry(const uint8_t* format, FormatCharacter kind) {
+    Demand(*format == kind, "an operation of the engine is given an entry of its own kind");
+    return format;
+}
+
+const uint8_t* BehindPointer(const uint8_t* format) { return Pointee(Entry(format, FC_RP)); }
 
 // In all of these, `place` is the address of the value, also where the value is a pointer. The flags of user-marshal
 // routines are the message's own field, by which they find the message.
@@ -63,26 +72,34 @@ void Read(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
     bool isBaseType = *entry != FC_USER_MARSHAL && *entry != FC_IP;
     if (isBaseType) {
         memcpy(place, position, width);
-    } else if (ReadFormat<uint32_t>(position) == 0) {
-        memset(place, 0, MemoryWidth(entry));
-    } else if (*entry == FC_IP) {
+        return;
+    }
+    auto old = static_cast<const uint8_t*>(place);
+    Demand(std::all_of(old, old + MemoryWidth(entry), std::logical_not()),
+           "a value is read into an empty place, as the engine frees what it finds there");
+    if (ReadFormat<uint32_t>(position) == 0) return;
+    if (*entry == FC_IP) {
         RaiseFailure(ReadReference(Take(message, 1, ReferenceSize), InterfaceOf(entry), static_cast<void**>(place)));
     } else {
         message->Buffer = Routines(message, entry).pfnUnmarshall(&message->dwDestContext, message->Buffer, place);
     }
 }
 
+// Leaves litter, so that the value can be neither used nor freed again.
 void Free(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void* place) {
+    Demand(message->pfnAllocate == message->StubDesc->pfnAllocate && message->pfnFree == message->StubDesc->pfnFree,
+           "the engine frees with the descriptor and the allocator that the stub message names");
     if (*entry == FC_USER_MARSHAL) {
         Routines(message, entry).pfnFree(&message->dwDestContext, place);
     } else if (*entry == FC_IP && *static_cast<IUnknown**>(place)) {
         Release(*static_cast<IUnknown**>(place));
     }
+    memset(place, Litter, MemoryWidth(entry));
 }
 
 // A null pointer is given a place before the value is read, so that a failure half-way leaves something to free.
-void ReadBehindPointer(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void** pointer) {
-    if (!*pointer) {
+void ReadBehindPointer(MIDL_STUB_MESSAGE* message, const uint8_t* entry, void** pointer, bool mustAllocate) {
+    if (mustAllocate || !*pointer) {
         *pointer = message->StubDesc->pfnAllocate(MemoryWidth(entry));
         memset(*pointer, 0, MemoryWidth(entry));
     }
@@ -95,7 +112,7 @@ extern "C" {
 
 void* __stdcall NdrOleAllocate(size_t size) {
     counts.places++;
-    return malloc(size);
+    return memset(malloc(size), Litter, size);
 }
 
 void __stdcall NdrOleFree(void* place) {
@@ -104,60 +121,62 @@ void __stdcall NdrOleFree(void* place) {
 }
 
 void __stdcall NdrUserMarshalBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Size(message, format, value);
+    Size(message, Entry(format, FC_USER_MARSHAL), value);
 }
 
 uint8_t* __stdcall NdrUserMarshalMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Write(message, format, value);
+    Write(message, Entry(format, FC_USER_MARSHAL), value);
     return nullptr;
 }
 
-uint8_t* __stdcall NdrUserMarshalUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format, uint8_t) {
-    ReadBehindPointer(message, format, value);
+uint8_t* __stdcall NdrUserMarshalUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format,
+                                            uint8_t mustAllocate) {
+    ReadBehindPointer(message, Entry(format, FC_USER_MARSHAL), value, mustAllocate);
     return nullptr;
 }
 
 void __stdcall NdrUserMarshalFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Free(message, format, value);
+    Free(message, Entry(format, FC_USER_MARSHAL), value);
 }
 
 void __stdcall NdrPointerBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Size(message, Pointee(format), value);
+    Size(message, BehindPointer(format), value);
 }
 
 uint8_t* __stdcall NdrPointerMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Write(message, Pointee(format), value);
+    Write(message, BehindPointer(format), value);
     return nullptr;
 }
 
-uint8_t* __stdcall NdrPointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format, uint8_t) {
-    ReadBehindPointer(message, Pointee(format), value);
+uint8_t* __stdcall NdrPointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format,
+                                        uint8_t mustAllocate) {
+    ReadBehindPointer(message, BehindPointer(format), value, mustAllocate);
     return nullptr;
 }
 
 void __stdcall NdrPointerFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
     if (!value) return;
-    Free(message, Pointee(format), value);
+    Free(message, BehindPointer(format), value);
     if (!(format[1] & FC_ALLOCED_ON_STACK)) message->StubDesc->pfnFree(value);
 }
 
 void __stdcall NdrInterfacePointerBufferSize(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Size(message, format, &value);
+    Size(message, Entry(format, FC_IP), &value);
 }
 
 uint8_t* __stdcall NdrInterfacePointerMarshall(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Write(message, format, &value);
+    Write(message, Entry(format, FC_IP), &value);
     return nullptr;
 }
 
 uint8_t* __stdcall NdrInterfacePointerUnmarshall(MIDL_STUB_MESSAGE* message, void** value, const uint8_t* format,
                                                  uint8_t) {
-    Read(message, format, value);
+    Read(message, Entry(format, FC_IP), value);
     return nullptr;
 }
 
 void __stdcall NdrInterfacePointerFree(MIDL_STUB_MESSAGE* message, void* value, const uint8_t* format) {
-    Free(message, format, &value);
+    Free(message, Entry(format, FC_IP), &value);
 }
 
 void __stdcall NdrSimpleTypeMarshall(MIDL_STUB_MESSAGE* message, void* value, uint8_t formatCharacter) {
@@ -170,7 +189,7 @@ void __stdcall NdrSimpleTypeUnmarshall(MIDL_STUB_MESSAGE* message, void* value, 
 
 void __stdcall NdrClearOutParameters(MIDL_STUB_MESSAGE* message, const uint8_t* format, void* value) {
     if (!value) return;
-    Free(message, Pointee(format), value);
+    Free(message, BehindPointer(format), value);
     memset(value, 0, MemoryWidth(Pointee(format)));
 }
 }

@@ -1,6 +1,7 @@
 // The platform's structured exceptions on Linux: the chain of guarded frames, raising, and the compiler's handler.
 #include "standin/exceptions.h"
 #include "platform/platform.h"
+#include "standin/demands.h"
 
 #include <asm/ldt.h>
 #include <csetjmp>
@@ -108,7 +109,9 @@ extern "C" int _except_handler3(ExceptionRecord* record, CompilerFrame* frame, v
 
     for (int level = frame->level; level != Outside; level = frame->scopes[level].outer) {
         const Scope& scope = frame->scopes[level];
-        if (!scope.filter || CallInFrame(scope.filter, frame->Base()) == 0) continue;
+        int verdict = scope.filter ? CallInFrame(scope.filter, frame->Base()) : 0;
+        Demand(verdict >= 0, "no filter resumes behind an exception of the runtime");
+        if (verdict == 0) continue;
         UnwindTo(frame, record);
         RunFinallyBlocks(frame, level);
         frame->level = scope.outer;

@@ -28,10 +28,13 @@ struct ImageHeader {
     uint32_t reserved56[6];
     uint32_t imageSize;
     uint32_t headerSize;
-    uint32_t reserved88[8];
+    uint32_t reserved88;
+    uint16_t subsystem;
+    uint16_t dllCharacteristics;
+    uint32_t reserved96[6];
     DataDirectory exports, imports, resources, exceptions, certificates, relocations, otherDirectories[10];
 };
-static_assert(sizeof(ImageHeader) == 248);
+static_assert(sizeof(ImageHeader) == 248 && offsetof(ImageHeader, dllCharacteristics) == 94);
 
 struct SectionHeader {
     char name[8];
@@ -45,6 +48,10 @@ static_assert(sizeof(SectionHeader) == 40);
 enum : uint32_t {
     MachineI386 = 0x14C,
     IsDll = 0x2000,
+    IsMovable = 0x40,  // this and the next two are DLL characteristics
+    RunsNoData = 0x100,
+    HasNoHandlers = 0x400,
+    WindowsSubsystem = 2,
     SectionExecutable = 0x20000000,
     SectionWritable = 0x80000000,
     ImportByOrdinal = 0x80000000,

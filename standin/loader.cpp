@@ -1,11 +1,12 @@
 // The loader: maps a DLL's sections, relocates them and joins its imports to this program's functions.
 #include "standin/loader.h"
 #include "platform/platform.h"
+#include "standin/demands.h"
 #include "standin/image.h"
+#include "standin/imports.h"
 
 #include <algorithm>
 #include <cstring>
-#include <dlfcn.h>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -14,6 +15,8 @@
 #include <vector>
 
 namespace {
+
+thread_local const void* attaching;  // the module that is being loaded
 
 template <typename Record>
 Record* At(uint8_t* start, uint32_t offset) {
@@ -29,6 +32,8 @@ std::vector<uint8_t> ReadFile(const char* path) {
                    bytes.size() > At<DosHeader>(&bytes[0], 0)->imageHeader + sizeof(ImageHeader);
     if (!isImage || HeaderOf(&bytes[0]).machine != MachineI386 || !(HeaderOf(&bytes[0]).characteristics & IsDll))
         throw std::runtime_error(std::string(path) + " is no 32-bit Windows DLL");
+    if (HeaderOf(&bytes[0]).dllCharacteristics & HasNoHandlers)
+        throw std::runtime_error(std::string(path) + " declares that it has no exception handlers: none would run");
     return bytes;
 }
 
@@ -63,25 +68,14 @@ void Relocate(uint8_t* image) {
     }
 }
 
-// The automation library is reached by ordinal only.
-const char* NameOfOrdinal(uint32_t ordinal) {
-    static const char* const names[] = {
-        "BSTR_UserSize",        "BSTR_UserMarshal",        "BSTR_UserUnmarshal",        "BSTR_UserFree",
-        "VARIANT_UserSize",     "VARIANT_UserMarshal",     "VARIANT_UserUnmarshal",     "VARIANT_UserFree",
-        "LPSAFEARRAY_UserSize", "LPSAFEARRAY_UserMarshal", "LPSAFEARRAY_UserUnmarshal", "LPSAFEARRAY_UserFree",
-    };
-    uint32_t index = ordinal - 283;
-    return index < std::size(names) ? names[index] : "an unknown ordinal";
-}
-
 void JoinImports(uint8_t* image) {
     for (auto imports = At<ImportDescriptor>(image, HeaderOf(image).imports.address); imports->addresses; imports++) {
         for (auto import = At<uint32_t>(image, imports->addresses); *import; import++) {
-            const char* name =
-                *import & ImportByOrdinal ? NameOfOrdinal(*import & 0xFFFF) : At<char>(image, *import + 2);
-            void* function = dlsym(RTLD_DEFAULT, name);
-            if (!function) throw std::runtime_error(std::string("the DLL imports ") + name + ", which is not here");
-            *import = reinterpret_cast<uintptr_t>(function);
+            std::string name = ImportName(image, *imports, *import);
+            auto found = PlatformOperations().find(name);
+            if (found == PlatformOperations().end())
+                throw std::runtime_error("the DLL imports " + name + ", which the platform does not have");
+            *import = reinterpret_cast<uintptr_t>(found->second);
         }
     }
 }
@@ -106,9 +100,20 @@ uint8_t* LoadModule(const char* path) {
     Relocate(image);
     JoinImports(image);
     Protect(image);
-    using EntryPoint = int32_t(__stdcall*)(void* module, uint32_t reason, void* reserved);
-    reinterpret_cast<EntryPoint>(image + HeaderOf(image).entryPoint)(image, DLL_PROCESS_ATTACH, nullptr);
+    attaching = image;
+    bool isAttached = CallEntryPoint(image, DLL_PROCESS_ATTACH);
+    attaching = nullptr;
+    if (!isAttached) throw std::runtime_error(std::string(path) + " refuses to be loaded: its entry point returns 0");
     return image;
+}
+
+bool CallEntryPoint(uint8_t* module, uint32_t reason) {
+    return CallLibrary(module + HeaderOf(module).entryPoint, module, reason, 0);
+}
+
+std::string ImportName(uint8_t* module, const ImportDescriptor& imports, uint32_t import) {
+    std::string name = import & ImportByOrdinal ? "@" + std::to_string(import & 0xFFFF) : At<char>(module, import + 2);
+    return At<char>(module, imports.library) + (" " + name);
 }
 
 void* FindExport(uint8_t* module, const char* name) {
@@ -118,7 +123,10 @@ void* FindExport(uint8_t* module, const char* name) {
         uint16_t ordinal = At<uint16_t>(module, exports.nameOrdinals)[i];
         return module + At<uint32_t>(module, exports.functions)[ordinal];
     }
-    return nullptr;
+    throw std::runtime_error(std::string("the DLL does not export ") + name);
 }
 
-int32_t __stdcall DisableThreadLibraryCalls(void*) { return 1; }
+int32_t __stdcall DisableThreadLibraryCalls(void* module) {
+    Demand(module == attaching, "DisableThreadLibraryCalls takes the module's own handle, when it is attached");
+    return 1;
+}

@@ -1,5 +1,6 @@
 // The DLLs that serve interfaces: loading each once, registering it, and finding the one that serves an interface.
 #include "standin/modules.h"
+#include "standin/demands.h"
 #include "standin/loader.h"
 #include "standin/registry.h"
 
@@ -48,28 +49,23 @@ HRESULT Register(const std::string& path, const ProxyFileInfo* const* files, con
     return WriteRegistry(entries) ? S_OK : SELFREG_E_CLASS;
 }
 
-HRESULT GetFactory(uint8_t* module, IPSFactoryBuffer** factory) {
-    using GetProxyDllInfo = void(__stdcall*)(const ProxyFileInfo* const**, const CLSID**);
-    using DllGetClassObject = HRESULT(__stdcall*)(const CLSID*, const IID*, IPSFactoryBuffer**);
-    const ProxyFileInfo* const* files;
-    const CLSID* clsid;
-    reinterpret_cast<GetProxyDllInfo>(FindExport(module, "GetProxyDllInfo"))(&files, &clsid);
-    auto getClassObject = reinterpret_cast<DllGetClassObject>(FindExport(module, "DllGetClassObject"));
-    return getClassObject(clsid, &IID_IPSFactoryBuffer, factory);
+// The class that is asked for is the registered one, whatever the DLL would name now.
+HRESULT GetFactory(const std::string& classKey, IPSFactoryBuffer** factory) {
+    CLSID clsid = IdOfKey(classKey);
+    void* getClassObject = FindExport(OpenModule(ReadRegistry(classKey).c_str()), "DllGetClassObject");
+    return CallLibrary(getClassObject, &clsid, &IID_IPSFactoryBuffer, factory);
 }
 
 }  // namespace
 
-HRESULT CallExport(const char* path, const char* name) {
-    return reinterpret_cast<HRESULT(__stdcall*)()>(FindExport(OpenModule(path), name))();
-}
+HRESULT CallExport(const char* path, const char* name) { return CallLibrary(FindExport(OpenModule(path), name)); }
 
 HRESULT FindFactory(const IID& iid, IPSFactoryBuffer** factory) {
     if (iid == IID_IDispatch) return GetDispatchFactory(factory);
     std::string entry = ReadRegistry(RegistryKey("interface", iid));
     if (entry.empty()) return REGDB_E_IIDNOTREG;
     try {
-        return GetFactory(OpenModule(ReadRegistry(entry.substr(entry.find("class "))).c_str()), factory);
+        return GetFactory(entry.substr(entry.find("class ")), factory);
     } catch (const std::runtime_error& fault) {
         fprintf(stderr, "%s\n", fault.what());
         return REGDB_E_CLASSNOTREG;
@@ -83,8 +79,8 @@ HRESULT __stdcall NdrDllRegisterProxy(void* module, const ProxyFileInfo* const* 
     return path.empty() ? SELFREG_E_CLASS : Register(path, files, *factory);
 }
 
-HRESULT __stdcall NdrDllUnregisterProxy(void*, const ProxyFileInfo* const* files, const CLSID* factory) {
-    return Register({}, files, *factory);
+HRESULT __stdcall NdrDllUnregisterProxy(void* module, const ProxyFileInfo* const* files, const CLSID* factory) {
+    return PathOf(module).empty() ? SELFREG_E_CLASS : Register({}, files, *factory);
 }
 
 }  // extern "C"

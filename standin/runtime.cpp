@@ -77,7 +77,22 @@ InterfaceProxy& ProxyOf(void* clientPointer) { return *static_cast<ProxyPointer*
 
 // ---- Stub buffers
 
-CStdStubBuffer& RecordOf(IRpcStubBuffer* stub) { return *reinterpret_cast<CStdStubBuffer*>(stub); }
+struct StubBuffer : CStdStubBuffer {
+    bool holdsBase;  // on Windows a delegating one holds the stub of its base, and is laid out differently
+};
+
+StubBuffer& RecordOf(IRpcStubBuffer* stub) { return *reinterpret_cast<StubBuffer*>(stub); }
+
+uint32_t ReleaseStub(IRpcStubBuffer* stub, CStdPSFactoryBuffer* factory) {
+    Demand(factory == RecordOf(stub).pPSFactory, "a stub buffer is released with the factory object that made it");
+    uint32_t left = Count(RecordOf(stub).RefCount, -1);
+    if (left > 0) return left;
+    stub->Disconnect();
+    delete &RecordOf(stub);
+    counts.stubs--;
+    Count(factory->RefCount, -1);
+    return 0;
+}
 
 const CInterfaceStubVtbl& TableOf(IRpcStubBuffer* stub) {
     auto operations = static_cast<const uint8_t*>(RecordOf(stub).lpVtbl);
@@ -104,13 +119,14 @@ static_assert(sizeof stubOperations == sizeof(IRpcStubBufferVtbl));
 struct Interface {
     const CInterfaceProxyVtbl* proxy;
     const CInterfaceStubVtbl* stub;
+    bool isDelegating;
 };
 
 bool FindInterface(const ProxyFileInfo* const* files, const IID& iid, Interface* found) {
     for (; *files; files++) {
         int32_t index;
-        if (!(*files)->pIIDLookupRtn(&iid, &index)) continue;
-        *found = {(*files)->pProxyVtblList[index], (*files)->pStubVtblList[index]};
+        if (!CallLibrary((*files)->pIIDLookupRtn, &iid, &index)) continue;
+        *found = {(*files)->pProxyVtblList[index], (*files)->pStubVtblList[index], !!(*files)->pDelegatedIIDs[index]};
         return true;
     }
     return false;
@@ -147,7 +163,7 @@ struct Factory final : IPSFactoryBuffer {
         *stub = nullptr;
         Interface tables;
         if (!FindInterface(Record()->pProxyFileList, iid, &tables)) return E_NOINTERFACE;
-        auto record = new CStdStubBuffer{&tables.stub->Vtbl, 1, nullptr, nullptr, nullptr, this};
+        auto record = new StubBuffer{{&tables.stub->Vtbl, 1, nullptr, nullptr, nullptr, this}, tables.isDelegating};
         AddRef();
         counts.stubs++;
         auto created = reinterpret_cast<IRpcStubBuffer*>(record);
@@ -195,11 +211,12 @@ void PrepareStubMessage(MIDL_STUB_MESSAGE* stub, RPC_MESSAGE* message, const MID
     stub->pfnAllocate = descriptor->pfnAllocate;
     stub->pfnFree = descriptor->pfnFree;
     stub->pRpcChannelBuffer = channel;
+    RaiseFailure(channel->GetDestCtx(&stub->dwDestContext, nullptr));
 }
 
-void PointAtBuffer(MIDL_STUB_MESSAGE* stub) {
-    stub->Buffer = stub->BufferStart = stub->RpcMsg->Buffer;
-    stub->BufferEnd = stub->BufferStart + stub->RpcMsg->BufferLength;
+IRpcChannelBuffer* ChannelOf(void* proxy, MIDL_STUB_MESSAGE* stub) {
+    Demand(proxy == stub->RpcMsg->Handle, "every step of a call names the proxy that began it");
+    return stub->pRpcChannelBuffer;
 }
 
 }  // namespace
@@ -244,18 +261,13 @@ HRESULT __stdcall CStdStubBuffer_QueryInterface(IRpcStubBuffer* stub, const IID*
 uint32_t __stdcall CStdStubBuffer_AddRef(IRpcStubBuffer* stub) { return Count(RecordOf(stub).RefCount, 1); }
 
 uint32_t __stdcall NdrCStdStubBuffer_Release(IRpcStubBuffer* stub, CStdPSFactoryBuffer* factory) {
-    uint32_t left = Count(RecordOf(stub).RefCount, -1);
-    if (left > 0) return left;
-    stub->Disconnect();
-    delete &RecordOf(stub);
-    counts.stubs--;
-    Count(factory->RefCount, -1);
-    return 0;
+    Demand(!RecordOf(stub).holdsBase, "only NdrCStdStubBuffer2_Release gives back the base of a delegating stub");
+    return ReleaseStub(stub, factory);
 }
 
-// Operations 3 to 6 go to the same server object, so a delegating stub buffer holds nothing more than a plain one.
 uint32_t __stdcall NdrCStdStubBuffer2_Release(IRpcStubBuffer* stub, CStdPSFactoryBuffer* factory) {
-    return NdrCStdStubBuffer_Release(stub, factory);
+    Demand(RecordOf(stub).holdsBase, "a plain stub has no base for NdrCStdStubBuffer2_Release to give back");
+    return ReleaseStub(stub, factory);
 }
 
 HRESULT __stdcall CStdStubBuffer_Connect(IRpcStubBuffer* stub, IUnknown* server) {
@@ -280,7 +292,10 @@ HRESULT __stdcall CStdStubBuffer_Invoke(IRpcStubBuffer* stub, RPC_MESSAGE* messa
     }
     RPC_MESSAGE request = *message;
     uint32_t phase = 0;
-    uint32_t code = Guarded([&] { table.pDispatchTable[request.ProcNum](stub, channel, message, &phase); });
+    uint32_t code = Guarded([&] {
+        CallLibrary(table.pDispatchTable[request.ProcNum], stub, channel, message, &phase);
+        Demand(phase == STUB_MARSHAL, "a stub tells when the object has returned");
+    });
     if (code == 0) return S_OK;
 
     if (message->Buffer && message->Buffer != request.Buffer) channel->FreeBuffer(message);
@@ -306,34 +321,35 @@ void __stdcall CStdStubBuffer_DebugServerRelease(IRpcStubBuffer*, void*) {}
 
 void __stdcall NdrProxyInitialize(void* proxy, RPC_MESSAGE* message, MIDL_STUB_MESSAGE* stub,
                                   const MIDL_STUB_DESC* descriptor, uint32_t operation) {
+    if (!ProxyOf(proxy).channel) Raise(CO_E_OBJNOTCONNECTED);  // before either record is filled
     *message = {};
+    message->Handle = proxy;
     message->DataRepresentation = NDR_LOCAL_DATA_REPRESENTATION;
     message->ProcNum = operation;
     PrepareStubMessage(stub, message, descriptor, ProxyOf(proxy).channel);
     stub->IsClient = 1;
-    if (!stub->pRpcChannelBuffer) Raise(CO_E_OBJNOTCONNECTED);
-    RaiseFailure(stub->pRpcChannelBuffer->GetDestCtx(&stub->dwDestContext, nullptr));
 }
 
 void __stdcall NdrProxyGetBuffer(void* proxy, MIDL_STUB_MESSAGE* stub) {
     stub->RpcMsg->BufferLength = stub->BufferLength;
-    RaiseFailure(stub->pRpcChannelBuffer->GetBuffer(stub->RpcMsg, ProxyOf(proxy).iid));
-    PointAtBuffer(stub);
+    RaiseFailure(ChannelOf(proxy, stub)->GetBuffer(stub->RpcMsg, ProxyOf(proxy).iid));
+    stub->Buffer = stub->RpcMsg->Buffer;
 }
 
-void __stdcall NdrProxySendReceive(void*, MIDL_STUB_MESSAGE* stub) {
+// BufferStart and BufferEnd are the proxy's to set.
+void __stdcall NdrProxySendReceive(void* proxy, MIDL_STUB_MESSAGE* stub) {
     stub->RpcMsg->BufferLength = stub->Buffer - stub->RpcMsg->Buffer;
     uint32_t status = 0;
     stub->dwStubPhase = PROXY_SENDRECEIVE;
-    HRESULT result = stub->pRpcChannelBuffer->SendReceive(stub->RpcMsg, &status);
+    HRESULT result = ChannelOf(proxy, stub)->SendReceive(stub->RpcMsg, &status);
     stub->dwStubPhase = 0;
     RaiseFailure(result);
-    PointAtBuffer(stub);
+    stub->Buffer = stub->RpcMsg->Buffer;
 }
 
-void __stdcall NdrProxyFreeBuffer(void*, MIDL_STUB_MESSAGE* stub) {
+void __stdcall NdrProxyFreeBuffer(void* proxy, MIDL_STUB_MESSAGE* stub) {
     if (!stub->RpcMsg->Buffer) return;
-    stub->pRpcChannelBuffer->FreeBuffer(stub->RpcMsg);
+    ChannelOf(proxy, stub)->FreeBuffer(stub->RpcMsg);
     stub->RpcMsg->Buffer = nullptr;
 }
 
@@ -347,7 +363,8 @@ HRESULT __stdcall NdrProxyErrorHandler(uint32_t code) {
 void __stdcall NdrStubInitialize(RPC_MESSAGE* message, MIDL_STUB_MESSAGE* stub, const MIDL_STUB_DESC* descriptor,
                                  IRpcChannelBuffer* channel) {
     PrepareStubMessage(stub, message, descriptor, channel);
-    PointAtBuffer(stub);
+    stub->Buffer = stub->BufferStart = message->Buffer;
+    stub->BufferEnd = message->Buffer + message->BufferLength;
 }
 
 // The request stays where it is: the values that the server object was given may still point into it.
@@ -355,7 +372,7 @@ void __stdcall NdrStubGetBuffer(IRpcStubBuffer* self, IRpcChannelBuffer* channel
     stub->RpcMsg->BufferLength = stub->BufferLength;
     stub->RpcMsg->DataRepresentation = NDR_LOCAL_DATA_REPRESENTATION;
     RaiseFailure(channel->GetBuffer(stub->RpcMsg, *TableOf(self).piid));
-    PointAtBuffer(stub);
+    stub->Buffer = stub->RpcMsg->Buffer;
 }
 
 }  // extern "C"

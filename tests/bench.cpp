@@ -5,7 +5,6 @@
 #include "standin/modules.h"
 #include "standin/registry.h"
 
-#include <array>
 #include <map>
 #include <random>
 
@@ -103,21 +102,22 @@ VARIANT RandomVariant(uint16_t vt) {
 }
 
 Arguments::Arguments(const Operation& operation) : operation(operation), places(operation.parameters.size()) {
-    memset(words, 0xCC, sizeof words);  // above a char or a short, clients leave anything
+    memset(words, Litter, sizeof words);  // above a char or a short, clients leave anything
     for (size_t i = 0; i < places.size(); i++) {
         const Parameter& parameter = operation.parameters[i];
+        std::fill(places[i].begin() + ValueWidth(ValueType(parameter)), places[i].end(), Litter);
         if (IsPointerToValue(parameter)) words[CountWords(operation, i)] = reinterpret_cast<Word>(&places[i]);
         if (!parameter.isOut) MakeRandomValue(parameter, ValueOf(operation, i, words));
     }
 }
 
 Arguments::~Arguments() {
-    const VARIANT nothing = {};
     for (size_t i = 0; i < places.size(); i++) {
         const Parameter& parameter = operation.parameters[i];
         void* value = IsPointerToValue(parameter) ? &places[i] : ValueOf(operation, i, words);
         FreeValue(ValueType(parameter), value);
-        EXPECT_EQ(memcmp(&places[i], &nothing, sizeof nothing), 0) << "written behind value " << i;
+        uint32_t behind = places[i].size() - ValueWidth(ValueType(parameter));
+        EXPECT_EQ(std::ranges::count(places[i], Litter), behind) << "written behind value " << i;
     }
 }
 
@@ -195,25 +195,6 @@ AnyObject::~AnyObject() { alive--; }
 
 // ---- Calls
 
-namespace {
-
-// The routine has to remove its arguments: `unremoved` are the bytes that it left, or took too many.
-HRESULT CallRoutine(const void* routine, const Word* words, int count, int* unremoved) {
-    asm volatile("mov %%esp, %%esi\n\t"
-                 "1: push -4(%%edx, %%ecx, 4)\n\t"
-                 "dec %%ecx\n\t"
-                 "jnz 1b\n\t"
-                 "call *%%eax\n\t"
-                 "sub %%esp, %%esi\n\t"
-                 "add %%esi, %%esp"
-                 : "+a"(routine), "+d"(words), "+c"(count), "=&S"(*unremoved)
-                 :
-                 : "memory", "cc");
-    return reinterpret_cast<HRESULT>(routine);
-}
-
-}  // namespace
-
 Bench::Bench(const Interface& interface) : interface(interface), server(new AnyObject(interface.iid)) {
     server->interface = &interface;
     server->serve = [&](int slot, Word* arguments) {
@@ -246,20 +227,17 @@ HRESULT Bench::Call(int slot, Arguments& arguments) {
     for (size_t i = 0; i < operation.parameters.size(); i++) {
         const Parameter& parameter = operation.parameters[i];
         void* value = ValueOf(operation, i, arguments.words);
-        if (parameter.isOut && value) memset(value, 0xCC, ValueWidth(ValueType(parameter)));  // as clients leave it
+        if (parameter.isOut && value) memset(value, Litter, ValueWidth(ValueType(parameter)));  // as clients leave it
     }
     arguments.words[0] = reinterpret_cast<Word>(proxy);
-    int unremoved, count = CountWords(operation, operation.parameters.size());
-    HRESULT result = CallRoutine(static_cast<IUnknown*>(proxy)->lpVtbl[slot], arguments.words, count, &unremoved);
-    EXPECT_EQ(unremoved, 0);
-    return result;
+    const void* routine = static_cast<IUnknown*>(proxy)->lpVtbl[slot];
+    return CallWithWords(routine, arguments.words, CountWords(operation, operation.parameters.size()));
 }
 
 HRESULT Bench::GetBuffer(RPC_MESSAGE* message, const IID& iid) {
-    HRESULT result = BufferChannel::GetBuffer(message, iid);
+    if (buffersLeft-- == 0) return E_OUTOFMEMORY;
     room = message->BufferLength;
-    memset(message->Buffer, 0xCC, room);  // memory is seldom new
-    return result;
+    return BufferChannel::GetBuffer(message, iid);
 }
 
 uint8_t* Bench::MakeForeign(const RPC_MESSAGE& message, bool isReply) {

@@ -3,6 +3,7 @@
 #include "standin/automation.h"
 #include "tests/tables.h"
 
+#include <array>
 #include <gtest/gtest.h>
 
 using Word = uint32_t;  // a 32-bit place of an argument list, whose word 0 is the object
@@ -27,7 +28,7 @@ struct Arguments {
 
     const Operation& operation;
     Word words[MostWords];
-    std::vector<VARIANT> places;
+    std::vector<std::array<uint8_t, sizeof(VARIANT) + sizeof(Word)>> places;  // a value each, and litter behind it
 
     explicit Arguments(const Operation&);
     ~Arguments();
@@ -80,7 +81,9 @@ public:
     const Interface& interface;
     AnyObject* server;
     IRpcStubBuffer* stub;
-    bool isForeign = false;  // whether the peers have different byte orders
+    IRpcProxyBuffer* proxyBuffer;
+    bool isForeign = false;             // whether the peers have different byte orders
+    uint32_t buffersLeft = UINT32_MAX;  // before the channel refuses one
     Watcher onRequest, onReply;
 
     HRESULT __stdcall GetBuffer(RPC_MESSAGE*, const IID&) override;
@@ -89,7 +92,6 @@ public:
 private:
     HRESULT Pass(RPC_MESSAGE*, bool isReply, const Watcher&);
 
-    IRpcProxyBuffer* proxyBuffer;
     void* proxy;
     uint32_t room = 0;  // in the newest buffer
 };

@@ -1,4 +1,5 @@
 // Calls that go wrong, and the bytes of messages: what calls with random values cannot show.
+#include "standin/registry.h"
 #include "tests/bench.h"
 
 #include <algorithm>
@@ -24,8 +25,9 @@ struct SingleCall : Bench {
     void ExpectClearedOuts() {
         const VARIANT nothing = {};
         for (size_t i = 0; i < arguments.places.size(); i++) {
-            if (!arguments.operation.parameters[i].isOut) continue;
-            EXPECT_EQ(memcmp(&arguments.places[i], &nothing, sizeof nothing), 0) << i;
+            const Parameter& parameter = arguments.operation.parameters[i];
+            if (!parameter.isOut) continue;
+            EXPECT_EQ(memcmp(&arguments.places[i], &nothing, ValueWidth(ValueType(parameter))), 0) << i;
         }
     }
 };
@@ -37,7 +39,8 @@ TEST_F(SingleCalls, SendNothingWithoutAPlaceForEveryValue) {
         Place place;
         size_t parameter;
     } cases[] = {
-        {{"VRNInterface599", 13}, 14},  // the second of two returned objects
+        {{"VRNInterface599", 13}, 13},  // the first of two returned objects
+        {{"VRNInterface599", 13}, 14},  // the second
         {{"VRNInterface290", 26}, 2},
         {{"VRNInterface380", 7}, 0},
         {{"VRNInterface175", 33}, 0},
@@ -143,6 +146,30 @@ TEST_F(SingleCalls, ReallySendTheOtherByteOrder) {
     EXPECT_EQ(call.Call(), S_OK);
 }
 
+// The stand-in converts only the byte order, and refuses the rest: a call that succeeds has not asked it.
+TEST_F(SingleCalls, ConvertEveryOtherRepresentation) {
+    const struct {
+        Place place;
+        bool isReply;
+        HRESULT result;
+    } cases[] = {
+        {{"VRNInterface130", 47}, false, BadMessage},
+        {{"VRNInterface130", 47}, true, BadMessage},  // the result alone
+        {{"VRNInterface130", 46}, true, BadMessage},
+        {{"VRNInterface130", 46}, false, S_OK},  // nothing to convert
+    };
+    for (auto [place, isReply, result] : cases) {
+        for (uint32_t representation : {0x0011, 0x0110, 0x0210, 0x8010}) {  // other characters, floating-point forms
+            SingleCall call(place);
+            (isReply ? call.onReply : call.onRequest) = [=](RPC_MESSAGE* message) {
+                message->DataRepresentation = representation;
+                return S_OK;
+            };
+            EXPECT_EQ(call.Call(), result) << place.slot << (isReply ? " reply " : " request ") << representation;
+        }
+    }
+}
+
 TEST_F(SingleCalls, RefuseVariantsThatCannotTravel) {
     constexpr uint16_t VT_VECTOR = 0x1000;
     for (uint16_t vt : {uint16_t{VT_VARIANT}, uint16_t{VT_BYREF}, uint16_t{VT_ARRAY}, uint16_t(VT_VECTOR | VT_I4)}) {
@@ -194,7 +221,19 @@ TEST_F(SingleCalls, WorkAgainAfterAFault) {
         {"failure of the channel", longest, [](SingleCall& call) {
             call.onReply = [](RPC_MESSAGE*) { return RPC_E_DISCONNECTED; };
         }, 0, RPC_E_DISCONNECTED},
+        {"proxy without a channel", longest, [](SingleCall& call) {
+            call.proxyBuffer->Disconnect();
+        }, 0, CO_E_OBJNOTCONNECTED},
+        {"no room for the request", longest, [](SingleCall& call) { call.buffersLeft = 0; }, 0, E_OUTOFMEMORY},
+        {"no room for the reply", longest, [](SingleCall& call) { call.buffersLeft = 1; }, 0, E_OUTOFMEMORY},
+        {"returned value that cannot be sized", {"VRNInterface77", 7}, [](SingleCall& call) {
+            call.server->serve = [&](int, Word* arguments) {
+                *static_cast<VARIANT*>(ValueOf(call.arguments.operation, 1, arguments)) = MakeVariant(VT_ARRAY);
+                return S_OK;
+            };
+        }, 0, DISP_E_BADVARTYPE},
         {"object of an interface that nobody serves", {"VRNInterface142", 17}, [](SingleCall& call) {
+            WriteRegistry({{RegistryKey("interface", PointedIid(call.arguments.operation.parameters[0])), ""}});
             call.server->serve = [](int, Word* arguments) {
                 *reinterpret_cast<AnyObject**>(arguments[1]) = new AnyObject(IID_IDispatch);
                 return S_OK;
@@ -212,6 +251,7 @@ TEST_F(SingleCalls, WorkAgainAfterAFault) {
         if (!fault.exception) call.ExpectClearedOuts();
         call.server->serve = serve;
         call.onReply = nullptr;
+        call.proxyBuffer->Connect(&call);
         EXPECT_EQ(call.Call(), S_OK);
     }
 }

@@ -124,9 +124,9 @@ protected:
 };
 
 TEST_F(Com, RegistersEveryInterfaceAndRemovesItAgain) {
-    std::string factory = "class {521A0B00-61F5-11D2-9E15-00805FCBE839}";
+    std::string factory = RegistryKey("class", *Info().factory);
     for (const Interface& interface : Interfaces())
-        EXPECT_EQ(ReadRegistry(RegistryKey("interface", interface.iid)), interface.name + ", " + factory);
+        ASSERT_EQ(ReadRegistry(RegistryKey("interface", interface.iid)), interface.name + ", " + factory);
     EXPECT_TRUE(ReadRegistry(factory).ends_with(".dll"));
 
     WriteRegistry({{"interface of another", "stays"}});
@@ -135,6 +135,22 @@ TEST_F(Com, RegistersEveryInterfaceAndRemovesItAgain) {
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "interface of another = stays\n");
     IPSFactoryBuffer* none;
     EXPECT_EQ(FindFactory(serverId, &none), REGDB_E_IIDNOTREG);
+}
+
+TEST_F(Com, ReportsARegistryThatCannotBeWritten) {
+    SetRegistry("/");
+    EXPECT_EQ(CallExport(libraryPath, "DllRegisterServer"), SELFREG_E_CLASS);
+    EXPECT_EQ(CallExport(libraryPath, "DllUnregisterServer"), SELFREG_E_CLASS);
+}
+
+TEST_F(Com, StubsOfBothFormsTellTheReferencesThatAreLeft) {
+    for (const char* name : {"VRNInterface77", "VRNInterface7"}) {
+        Bench bench(InterfaceNamed(name));
+        bench.stub->AddRef();
+        bench.stub->AddRef();
+        void* release = static_cast<IUnknown*>(*bench.stub)->lpVtbl[2];
+        for (uint32_t left : {2, 1}) EXPECT_EQ(CallLibrary(release, bench.stub), left) << name;
+    }
 }
 
 TEST_F(Com, MayUnloadTheLibraryOnceNothingOfItIsInUse) {

@@ -1,14 +1,13 @@
 // Holds the built DLL, its headers and the tables in it, against the definitions of the interfaces.
 #include "standin/image.h"
+#include "standin/imports.h"
 #include "tests/tables.h"
 
 #include <array>
-#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
 #include <set>
-#include <sstream>
 
 namespace {
 
@@ -47,6 +46,8 @@ bool IsWritable(const void* place) {
 TEST(Image, IsADllOfTheExpectedSections) {
     EXPECT_EQ(Header().machine, MachineI386);
     EXPECT_TRUE(Header().characteristics & IsDll);
+    EXPECT_EQ(Header().subsystem, WindowsSubsystem);
+    EXPECT_EQ(Header().dllCharacteristics, IsMovable | RunsNoData) << "others ask for a signature, a container or more";
     std::set<std::string> names;
     auto sections = reinterpret_cast<const SectionHeader*>(&Header() + 1);
     for (int i = 0; i < Header().sectionCount; i++) {
@@ -76,34 +77,35 @@ TEST(Image, ExportsItsFiveOperations) {
                                                  {5, "GetProxyDllInfo"}}));
 }
 
-// "RPCRT4.dll NdrConvert", or "OLEAUT32.dll @283" where the operation has no name
-std::set<std::string> OperationsOfThePlatform() {
-    std::set<std::string> operations;
-    for (const auto& entry : std::filesystem::directory_iterator("platform")) {
-        if (entry.path().extension() != ".def") continue;
-        std::ifstream file(entry.path());
-        std::string library;
-        for (std::string line; std::getline(file, line);) {
-            std::istringstream words(line);
-            std::string first, second;
-            words >> first >> second;
-            if (first == "LIBRARY") library = second;
-            std::string operation = second.empty() ? first.substr(0, first.find('@')) : second;
-            if (line[0] == ' ') operations.insert(library + " " + operation);
-        }
-    }
-    return operations;
-}
-
+// The loader has refused whatever else it imports.
 TEST(Image, ImportsTheOperationsOfThePlatform) {
     std::set<std::string> found;
     for (auto imports = At<ImportDescriptor>(Header().imports.address); imports->names; imports++) {
-        for (auto import = At<uint32_t>(imports->names); *import; import++) {
-            found.insert(At<char>(imports->library) + std::string(" ") +
-                         (*import & ImportByOrdinal ? "@" + std::to_string(*import & 0xFFFF) : At<char>(*import + 2)));
-        }
+        for (auto import = At<uint32_t>(imports->names); *import; import++)
+            found.insert(ImportName(Image(), *imports, *import));
     }
-    EXPECT_EQ(found, OperationsOfThePlatform());
+    for (const auto& [name, address] : PlatformOperations()) EXPECT_TRUE(found.contains(name)) << name;
+}
+
+TEST(Image, AcceptsEveryOtherNotification) {
+    for (uint32_t reason : {0, 2, 3}) EXPECT_TRUE(CallEntryPoint(Image(), reason)) << reason;
+}
+
+TEST(Image, AnswersOnlyForItsFactory) {
+    const struct {
+        CLSID clsid;
+        IID iid;
+        HRESULT result;
+    } cases[] = {
+        {IID_IPSFactoryBuffer, IID_IPSFactoryBuffer, CLASS_E_CLASSNOTAVAILABLE},
+        {*Info().factory, IID_IDispatch, E_NOINTERFACE},
+    };
+    void* getClassObject = FindExport(LoadModule(libraryPath), "DllGetClassObject");  // it completes the tables
+    for (const auto& [clsid, iid, result] : cases) {
+        void* object = &object;
+        EXPECT_EQ(HRESULT(CallLibrary(getClassObject, &clsid, &iid, &object)), result);
+        EXPECT_EQ(object, nullptr);
+    }
 }
 
 // The keys of a version block and of the blocks in it.

@@ -20,12 +20,14 @@ struct ProxyDllInfo {
 
 inline ProxyDllInfo Info() {
     ProxyDllInfo info = {};
-    void* routine = FindExport(Image(), "GetProxyDllInfo");
-    reinterpret_cast<void(__stdcall*)(const ProxyFileInfo* const**, const IID**)>(routine)(&info.files, &info.factory);
+    CallLibrary(FindExport(Image(), "GetProxyDllInfo"), &info.files, &info.factory);
     return info;
 }
 
-inline const ProxyFileInfo& File() { return *Info().files[0]; }
+inline const ProxyFileInfo& File() {
+    static const ProxyFileInfo& file = *Info().files[0];
+    return file;
+}
 
 // The library's lists are sorted by the bytes of the IIDs.
 inline int PositionOf(const Interface& interface) {
