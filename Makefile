@@ -9,6 +9,23 @@ MAKEFLAGS += --no-builtin-rules --jobs=$(shell nproc)
 library: build/VOZEZ.dll
 .PHONY: library demo test clean
 
+ifneq ($(filter clean,$(MAKECMDGOALS)),)
+ifneq ($(MAKECMDGOALS),clean)
+$(error 'make clean' runs on its own)
+endif
+endif
+
+# ---- What dates do not tell: a file that is gone, or has come with an old date
+
+# $(call record,FILE,COMMAND) names a file that is written anew only when the command's output has changed.
+record = $(shell mkdir -p build; text=$$($2); echo "$$text" | cmp -s - $1 || echo "$$text" >$1)$1
+
+definitions := $(sort $(wildcard interfaces/*/definitions.txt))
+inputs := $(call record,build/inputs.record,cksum generator/automation-types.txt $(definitions))
+
+# Everything that is compiled depends on it, so a changed flag or another set of sources builds all anew.
+setup := $(call record,build/setup.record,cksum Makefile; ls */*.cpp */*.h */*.def */*.rc)
+
 # ---- Packages: what is missing is installed
 
 library_packages = clang-19 lld-19 llvm-19 python3
@@ -19,33 +36,30 @@ emulator_packages = $(if $(emulator),qemu-user)
 emulator = $(shell bash -c '/lib/ld-linux.so.2 --version' >/dev/null 2>&1 || echo qemu-i386)
 
 build/emulator.installed: | build/tests.installed
-build/library.installed build/tests.installed build/emulator.installed: build/%.installed:
-	@mkdir -p build
+build/library.installed build/tests.installed build/emulator.installed: build/%.installed: $(setup)
 	@missing=$$(for package in $($*_packages); do \
 	    dpkg-query -W -f '$${Status}' $$package 2>/dev/null | grep -q ' installed' || echo $$package; done); \
 	if [ "$$missing" ]; then \
+	    command -v apt-get >/dev/null || { echo "There is no apt-get here: install by hand" $$missing; exit 1; }; \
+	    [ $$(id -u) = 0 ] || { sudo=sudo; sudo true 2>/dev/null; } || \
+	        { echo "It takes root or sudo to install what is missing:" $$missing; exit 1; }; \
 	    echo "Installing from Debian's packages:" $$missing; \
-	    command -v apt-get >/dev/null || { echo "There is no apt-get here: install them by hand."; exit 1; }; \
-	    [ $$(id -u) = 0 ] || sudo=sudo; \
-	    $$sudo apt-get -qq update && DEBIAN_FRONTEND=noninteractive $$sudo apt-get -qq -y install $$missing >/dev/null; \
+	    $$sudo apt-get -qq update && \
+	    $$sudo env DEBIAN_FRONTEND=noninteractive apt-get -qq -y install $$missing >/dev/null; \
 	fi
 	@touch $@
 
 # ---- Generated sources
 
-definitions = $(sort $(wildcard interfaces/*/definitions.txt))
 generated = formats $(definitions:interfaces/%/definitions.txt=%)
 
 # Make remakes an included file first and then reads everything anew, so it sees which generated files have changed: the
 # generator leaves the others alone.
-ifeq ($(filter clean,$(MAKECMDGOALS)),)
+ifneq ($(MAKECMDGOALS),clean)
 include build/generated/made.mk
-else ifneq ($(MAKECMDGOALS),clean)
-$(error 'make clean' runs on its own)
 endif
 
-build/generated/made.mk: generator/generate.py generator/automation-types.txt interfaces $(definitions) \
-        | build/library.installed
+build/generated/made.mk: generator/generate.py $(inputs) $(setup) | build/library.installed
 	@python3 generator/generate.py build/generated $(definitions)
 	@touch $@
 
@@ -65,16 +79,16 @@ build/VOZEZ.dll: $(objects) $(imports) build/library/version.res frame/exports.d
 	    /def:frame/exports.def /map:build/VOZEZ.map /out:$@ $(filter-out %.def,$^)
 	@echo Built $@
 
-build/library/%.obj: frame/%.cpp | build/library
+build/library/%.obj: frame/%.cpp $(setup) | build/library
 	@$(compile_library) -c $< -o $@
 
-build/library/%.obj: build/generated/%.cpp | build/library
+build/library/%.obj: build/generated/%.cpp $(setup) | build/library
 	@$(compile_library) -c $< -o $@
 
-build/library/%.lib: platform/%.def | build/library
+build/library/%.lib: platform/%.def $(setup) | build/library
 	@llvm-dlltool-19 -m i386 -k -d $< -l $@
 
-build/library/%.res: frame/%.rc | build/library
+build/library/%.res: frame/%.rc $(setup) | build/library
 	@llvm-rc-19 /no-preprocess /fo $@ $<
 
 build/library: | build/library.installed
@@ -101,11 +115,11 @@ build/tests/tests: $(tests) build/tests/gtest-all.o $(standin)
 build/demo/demo build/tests/tests:
 	@g++ -m32 -pthread $^ -o $@
 
-build/%.o: %.cpp | build/tests.installed
+build/%.o: %.cpp $(setup) | build/tests.installed
 	@mkdir -p $(@D)
 	@$(compile_here) -c $< -o $@
 
-build/tests/gtest-all.o: | build/tests.installed
+build/tests/gtest-all.o: $(setup) | build/tests.installed
 	@mkdir -p $(@D)
 	@g++ -m32 -O1 -I$(googletest) -isystem $(googletest)/include -c $(googletest)/src/gtest-all.cc -o $@
 
