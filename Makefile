@@ -28,7 +28,7 @@ setup := $(call record,build/setup.record,cksum Makefile; ls */*.cpp */*.h */*.d
 
 # ---- Packages: what is missing is installed
 
-library_packages = clang-19 lld-19 llvm-19 python3
+library_packages = clang-19 lld-19 llvm-19 g++
 tests_packages = g++-multilib googletest
 emulator_packages = $(if $(emulator),qemu-user)
 
@@ -49,9 +49,17 @@ build/library.installed build/tests.installed build/emulator.installed: build/%.
 	fi
 	@touch $@
 
-# ---- Generated sources
+# ---- The generator, and the sources that it makes
 
-generated = formats $(definitions:interfaces/%/definitions.txt=%)
+generator = $(patsubst generator/%.cpp,build/generator/%.o,$(wildcard generator/*.cpp))
+generated = formats $(definitions:%/definitions.txt=%)
+
+build/generator/generate: $(generator)
+	@g++ $^ -o $@
+
+build/generator/%.o: generator/%.cpp $(setup) | build/library.installed
+	@mkdir -p $(@D)
+	@g++ -std=c++20 -O1 -Wall -Wextra -Werror -I. -MMD -MP -c $< -o $@
 
 # Make remakes an included file first and then reads everything anew, so it sees which generated files have changed: the
 # generator leaves the others alone.
@@ -59,8 +67,8 @@ ifneq ($(MAKECMDGOALS),clean)
 include build/generated/made.mk
 endif
 
-build/generated/made.mk: generator/generate.py $(inputs) $(setup) | build/library.installed
-	@python3 generator/generate.py build/generated $(definitions)
+build/generated/made.mk: build/generator/generate $(inputs)
+	@$< build/generated generator/automation-types.txt $(definitions)
 	@touch $@
 
 # ---- The library
@@ -70,7 +78,7 @@ compile_library = clang++-19 --target=i686-pc-windows-msvc -std=c++20 -fms-exten
     -fno-rtti -Os -Wall -Wextra -Werror -Wglobal-constructors -Wno-missing-designated-field-initializers \
     -I. -Ibuild/generated -MMD -MP
 
-objects = $(patsubst frame/%.cpp,build/library/%.obj,$(wildcard frame/*.cpp)) $(generated:%=build/library/%.obj)
+objects = $(patsubst frame/%.cpp,build/library/%.obj,$(wildcard frame/*.cpp)) $(generated:%=build/generated/%.obj)
 imports = $(patsubst platform/%.def,build/library/%.lib,$(wildcard platform/*.def))
 
 # Without /safeseh:no the linker marks the DLL as having no exception handlers, and Windows would run none of them.
@@ -82,7 +90,7 @@ build/VOZEZ.dll: $(objects) $(imports) build/library/version.res frame/exports.d
 build/library/%.obj: frame/%.cpp $(setup) | build/library
 	@$(compile_library) -c $< -o $@
 
-build/library/%.obj: build/generated/%.cpp $(setup) | build/library
+build/generated/%.obj: build/generated/%.cpp $(setup)
 	@$(compile_library) -c $< -o $@
 
 build/library/%.lib: platform/%.def $(setup) | build/library
@@ -94,7 +102,7 @@ build/library/%.res: frame/%.rc $(setup) | build/library
 build/library: | build/library.installed
 	@mkdir -p $@
 
--include $(wildcard build/*/*.d)
+-include $(wildcard build/*/*.d build/*/*/*.d)
 
 # ---- The stand-in platform, the demonstration and the tests
 

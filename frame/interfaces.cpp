@@ -33,6 +33,7 @@ static const char* const names[] = {
     nullptr};
 
 constexpr int32_t InterfaceCount = sizeof(names) / sizeof(names[0]) - 1;
+static_assert(InterfaceCount > 1, "IID_Lookup begins at the second interface or behind it");
 
 static inline int Compare(const IID* sought, int32_t position) {
     const uint8_t* a = reinterpret_cast<const uint8_t*>(sought);

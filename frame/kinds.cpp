@@ -1,9 +1,9 @@
 // The table of parameter kinds, and the steps of the plain values, which the library reads and writes itself.
 #include "frame/kinds.h"
 
-namespace {
+#include "platform/formats.h"
 
-constexpr uint8_t FC_ENUM32 = 0x0E;
+namespace {
 
 template <typename T>
 uint8_t* __stdcall MarshalPlain(MIDL_STUB_MESSAGE* message, void* value, const uint8_t*) {

@@ -1,6 +1,7 @@
 // What each kind of parameter takes to size, marshal, unmarshal and free, for the proxy and the stub alike.
 #pragma once
 #include "frame/operation.h"
+#include "platform/platform.h"
 
 using Size = void(__stdcall*)(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);
 using Marshal = uint8_t*(__stdcall*)(MIDL_STUB_MESSAGE*, void* value, const uint8_t* format);

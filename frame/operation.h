@@ -1,6 +1,7 @@
 // How an operation is described: the constants by which its two routines differ from all others.
+// The generator takes its kinds and limits from here, so nothing in it may need the platform.
 #pragma once
-#include "platform/platform.h"
+#include <stdint.h>
 
 // A 32-bit place of an argument list. Floating-point values travel as words too: the floating-point unit would change
 // some of their bits.

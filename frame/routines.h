@@ -1,6 +1,7 @@
 // The two routines that serve every operation, as the thin routines of the interfaces call them.
 #pragma once
 #include "frame/operation.h"
+#include "platform/platform.h"
 
 extern "C" void* _AddressOfReturnAddress();
 

@@ -51,7 +51,7 @@ HRESULT Register(const std::string& path, const ProxyFileInfo* const* files, con
 
 // The class that is asked for is the registered one, whatever the DLL would name now.
 HRESULT GetFactory(const std::string& classKey, IPSFactoryBuffer** factory) {
-    CLSID clsid = IdOfKey(classKey);
+    CLSID clsid = ParseGuid(classKey.substr(classKey.find('{') + 1));
     void* getClassObject = FindExport(OpenModule(ReadRegistry(classKey).c_str()), "DllGetClassObject");
     return CallLibrary(getClassObject, &clsid, &IID_IPSFactoryBuffer, factory);
 }

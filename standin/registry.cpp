@@ -41,10 +41,10 @@ std::string RegistryKey(const char* kind, const GUID& id) {
     return text;
 }
 
-GUID IdOfKey(const std::string& key) {
+GUID ParseGuid(const std::string& text) {
     GUID id = {};
     uint8_t* last = id.Data4;
-    sscanf(key.c_str(), "%*s {%8x-%4hx-%4hx-%2hhx%2hhx-%2hhx%2hhx%2hhx%2hhx%2hhx%2hhx", &id.Data1, &id.Data2, &id.Data3,
+    sscanf(text.c_str(), "%8x-%4hx-%4hx-%2hhx%2hhx-%2hhx%2hhx%2hhx%2hhx%2hhx%2hhx", &id.Data1, &id.Data2, &id.Data3,
            last, last + 1, last + 2, last + 3, last + 4, last + 5, last + 6, last + 7);
     return id;
 }

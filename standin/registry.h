@@ -12,7 +12,7 @@ void SetRegistry(const char* path);
 const std::string& RegistryPath();
 
 std::string RegistryKey(const char* kind, const GUID&);  // kinds are "interface", "class" and "server"
-GUID IdOfKey(const std::string& key);
+GUID ParseGuid(const std::string&);                      // from its digits and hyphens
 
 std::string ReadRegistry(const std::string& key);  // empty when there is no such entry
 

@@ -1,121 +1,82 @@
-// Reads `interfaces/block*/definitions.txt`, on its own and not as the generator does, so that it finds its faults.
+// Reads the definitions on its own and not as the generator does, so that it finds its faults. It refuses nothing: the
+// generator has done that.
 #include "tests/definitions.h"
+#include "standin/registry.h"
 #include "standin/runtime.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <map>
+#include <set>
 #include <sstream>
-#include <stdexcept>
 
 namespace {
 
-IID ParseIid(const std::string& text) {
-    IID iid;
-    uint8_t* last = iid.Data4;
-    int fields = sscanf(text.c_str(), "%8x-%4hx-%4hx-%2hhx%2hhx-%2hhx%2hhx%2hhx%2hhx%2hhx%2hhx", &iid.Data1, &iid.Data2,
-                        &iid.Data3, last, last + 1, last + 2, last + 3, last + 4, last + 5, last + 6, last + 7);
-    if (fields != 11 || text.size() != 36) throw std::runtime_error("\"" + text + "\" is no IID");
-    return iid;
+// "in VARIANT; out VRNInterface218** @1104", or "none"
+std::vector<Parameter> ReadParameters(std::istream& list) {
+    std::vector<Parameter> parameters;
+    for (std::string text; std::getline(list, text, ';');) {
+        std::string direction, type, entry;
+        std::istringstream(text) >> direction >> type >> entry;
+        if (direction == "none") break;
+        parameters.push_back({direction == "out", type, entry.empty() ? -1 : std::stoi(entry.substr(1))});
+    }
+    return parameters;
 }
 
-// "out VRNInterface130** @88"
-Parameter ParseParameter(const std::string& text) {
-    std::istringstream words(text);
-    std::string direction, type, entry;
-    words >> direction >> type >> entry;
-    if ((direction != "in" && direction != "out") || type.empty() || !(entry.empty() || entry[0] == '@')) {
-        throw std::runtime_error("\"" + text + "\" is no parameter");
-    }
-    return {direction == "out", type, entry.empty() ? -1 : std::stoi(entry.substr(1))};
+const Interface& Find(const std::deque<Interface>& interfaces, const std::string& name) {
+    auto found = std::ranges::find(interfaces, name, &Interface::name);
+    if (found == interfaces.end()) throw std::runtime_error(name + " is not defined");
+    return *found;
 }
 
-// "  7 in VARIANT; out VRNInterface218** @1104"
-Operation ParseOperation(const std::string& line) {
-    std::istringstream words(line);
-    Operation operation;
-    if (!(words >> operation.number >> std::ws)) throw std::runtime_error("\"" + line + "\" is no operation");
-    for (std::string text; std::getline(words, text, ';');) {
-        if (text != "none") operation.parameters.push_back(ParseParameter(text));
-    }
-    return operation;
+Interface ReadInterface(std::istream& words, const std::deque<Interface>& earlier) {
+    std::string name, iid, base;
+    words >> name >> iid >> base;
+    Interface interface{name, ParseGuid(iid), nullptr, base == "IDispatch", 0, {}};
+    interface.slots = interface.FirstRoutine();
+    if (base == "IDispatch" || base == "IUnknown") return interface;
+    interface.base = &Find(earlier, base);
+    interface.isDispatch = interface.base->isDispatch;
+    interface.slots = interface.base->slots;
+    return interface;
 }
 
-struct Definitions {
-    std::vector<Interface> interfaces;
-    std::vector<std::string> bases;  // of each interface, as written
-    std::map<std::string, size_t> positions;
-
-    void AddLine(const std::string& line) {
-        if (line.empty() || line[0] == '#') return;
-        if (line[0] == ' ') return interfaces.back().operations.push_back(ParseOperation(line));
-        std::istringstream words(line);
-        std::string keyword, name, iid, base;
-        words >> keyword >> name >> iid >> base;
-        if (keyword != "interface" || !positions.emplace(name, interfaces.size()).second) {
-            throw std::runtime_error("\"" + line + "\" opens no new interface");
-        }
-        interfaces.push_back({name, ParseIid(iid), nullptr, false, 0, {}});
-        bases.push_back(base);
+// Those that the Makefile finds, in its order.
+std::set<std::string> DefinitionFiles() {
+    std::set<std::string> paths;
+    for (const auto& folder : std::filesystem::directory_iterator("interfaces")) {
+        if (!folder.path().filename().string().starts_with('.')) paths.insert(folder.path() / "definitions.txt");
     }
-
-    void ReadFile(const std::string& path) {
-        std::ifstream file(path);
-        int number = 0;
-        for (std::string line; std::getline(file, line);) {
-            number++;
-            try {
-                AddLine(line);
-            } catch (const std::exception& fault) {
-                throw std::runtime_error(path + ":" + std::to_string(number) + ": " + fault.what());
-            }
-        }
-    }
-
-    // A base may be declared after the interfaces that derive from it.
-    void Derive(size_t position) {
-        Interface& derived = interfaces[position];
-        if (derived.slots) return;
-        derived.isDispatch = bases[position] == "IDispatch";
-        derived.slots = derived.FirstRoutine();
-        if (!derived.isDispatch && bases[position] != "IUnknown") {
-            size_t base = positions.at(bases[position]);
-            Derive(base);
-            derived.base = &interfaces[base];
-            derived.isDispatch = derived.base->isDispatch;
-            derived.slots = derived.base->slots;
-        }
-        for (const Operation& operation : derived.operations) {
-            if (operation.number != derived.slots++) throw std::runtime_error(derived.name + " skips a number");
-        }
-    }
-};
-
-Definitions ReadDefinitions() {
-    std::vector<std::string> paths;
-    for (const auto& block : std::filesystem::directory_iterator("interfaces")) {
-        if (block.is_directory()) paths.push_back(block.path() / "definitions.txt");
-    }
-    std::sort(paths.begin(), paths.end());
-
-    Definitions definitions;
-    for (const std::string& path : paths) definitions.ReadFile(path);
-    for (size_t i = 0; i < definitions.interfaces.size(); i++) definitions.Derive(i);
-    return definitions;
-}
-
-const Definitions& AllDefinitions() {
-    static const Definitions definitions = ReadDefinitions();
-    return definitions;
+    return paths;
 }
 
 }  // namespace
 
-const std::vector<Interface>& Interfaces() { return AllDefinitions().interfaces; }
+void ReadDefinitions(const std::string& path, std::deque<Interface>& interfaces) {
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
+        std::istringstream words(line);
+        std::string first;
+        if (!(words >> first) || first[0] == '#') continue;
+        if (first == "interface") {
+            interfaces.push_back(ReadInterface(words, interfaces));
+        } else {
+            interfaces.back().operations.push_back({std::stoi(first), ReadParameters(words)});
+            interfaces.back().slots++;
+        }
+    }
+}
 
-const Interface& InterfaceNamed(const std::string& name) { return Interfaces()[AllDefinitions().positions.at(name)]; }
+const std::deque<Interface>& Interfaces() {
+    static std::deque<Interface> interfaces;
+    if (interfaces.empty()) {
+        for (const std::string& path : DefinitionFiles()) ReadDefinitions(path, interfaces);
+    }
+    return interfaces;
+}
+
+const Interface& InterfaceNamed(const std::string& name) { return Find(Interfaces(), name); }
 
 const Interface& DeclaringInterface(const Interface& interface, int slot) {
     const Interface* declaring = &interface;
@@ -138,6 +99,6 @@ IID PointedIid(const Parameter& parameter) {
     std::string name = parameter.type.substr(0, parameter.type.find('*'));
     if (name == "IUnknown") return IID_IUnknown;
     if (name == "IDispatch") return IID_IDispatch;
-    if (name[0] == '{') return ParseIid(name.substr(1, 36));
+    if (name[0] == '{') return ParseGuid(name.substr(1));
     return InterfaceNamed(name).iid;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "platform/platform.h"
 
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -27,8 +28,11 @@ struct Interface {
     int FirstRoutine() const { return isDispatch ? 7 : 3; }
 };
 
-// All interfaces in declaration order. Throws when a definition is wrong.
-const std::vector<Interface>& Interfaces();
+// Adds the interfaces of a file that the generator accepts.
+void ReadDefinitions(const std::string& path, std::deque<Interface>&);
+
+// Those of the library, in declaration order.
+const std::deque<Interface>& Interfaces();
 
 const Interface& InterfaceNamed(const std::string& name);
 

@@ -238,6 +238,13 @@ TEST(Tables, LeadEverySlotToItsRoutine) {
     EXPECT_EQ(routines.size(), 2 * operationCount) << "operations share a routine";
 }
 
+// An interface with only the operations of IUnknown has empty per-operation tables, which lie nowhere.
+std::vector<const void*> ConstantTables(const Interface& interface) {
+    const CInterfaceStubVtbl& stub = StubOf(interface);
+    if (interface.slots == 3) return {stub.piid, stub.pServerInfo};
+    return {stub.piid, stub.pServerInfo, stub.pDispatchTable + 3, stub.pServerInfo->FmtStringOffset + 3};
+}
+
 TEST(Tables, DescribeTheServerAndItsTypes) {
     std::set<const void*> tables;
     const MIDL_SERVER_INFO& first = *StubOf(Interfaces()[0]).pServerInfo;
@@ -248,10 +255,11 @@ TEST(Tables, DescribeTheServerAndItsTypes) {
         expected.ProcString = first.ProcString;
         expected.FmtStringOffset = stub.pServerInfo->FmtStringOffset;
         EXPECT_EQ(memcmp(stub.pServerInfo, &expected, sizeof expected), 0) << interface.name;
-        tables.insert({stub.pServerInfo, stub.pDispatchTable + 3, expected.FmtStringOffset + 3});
-        tables.insert({&stub, &ProxyOf(interface)});
+        for (const void* table : ConstantTables(interface))
+            EXPECT_TRUE(tables.insert(table).second) << interface.name << " shares a table";
+        for (const void* table : std::initializer_list<const void*>{&stub, &ProxyOf(interface)})
+            EXPECT_TRUE(tables.insert(table).second) << interface.name << " shares a vtable";
     }
-    EXPECT_EQ(tables.size(), 5 * Interfaces().size()) << "interfaces share a table";
 
     const MIDL_STUB_DESC& descriptor = *first.pStubDesc;
     EXPECT_EQ(Target(descriptor.pfnAllocate), Target(NdrOleAllocate));
@@ -291,10 +299,7 @@ TEST(Tables, AreConstantWhereNobodyMayWrite) {
         const CInterfaceStubVtbl& stub = StubOf(interface);
         EXPECT_EQ(IsWritable(&stub), interface.isDispatch);
         EXPECT_EQ(IsWritable(&ProxyOf(interface)), interface.isDispatch);
-        for (const void* constant : std::initializer_list<const void*>{
-                 stub.piid, stub.pServerInfo, stub.pDispatchTable + 3, stub.pServerInfo->FmtStringOffset + 3}) {
-            EXPECT_FALSE(IsWritable(constant));
-        }
+        for (const void* constant : ConstantTables(interface)) EXPECT_FALSE(IsWritable(constant));
     }
 }
 
