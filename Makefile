@@ -62,12 +62,13 @@ build/generator/%.o: generator/%.cpp $(setup) | build/library.installed
 	@g++ -std=c++20 -O1 -Wall -Wextra -Werror -I. -MMD -MP -c $< -o $@
 
 # Make remakes an included file first and then reads everything anew, so it sees which generated files have changed: the
-# generator leaves the others alone.
+# generator leaves the others alone. An outdated file comes first, or make would add its absence to every refusal.
 ifneq ($(MAKECMDGOALS),clean)
-include build/generated/made.mk
+$(shell [ -f build/made.mk ] || touch -d 2000-01-01 build/made.mk)
+include build/made.mk
 endif
 
-build/generated/made.mk: build/generator/generate $(inputs)
+build/made.mk: build/generator/generate $(inputs)
 	@$< build/generated generator/automation-types.txt $(definitions)
 	@touch $@
 
