@@ -24,7 +24,7 @@ definitions := $(sort $(wildcard interfaces/*/definitions.txt))
 inputs := $(call record,build/inputs.record,cksum generator/automation-types.txt $(definitions))
 
 # Everything that is compiled depends on it, so a changed flag or another set of sources builds all anew.
-setup := $(call record,build/setup.record,cksum Makefile; ls */*.cpp */*.h */*.def */*.rc)
+setup := $(call record,build/setup.record,cksum Makefile; LC_ALL=C ls */*.cpp */*.h */*.def */*.rc)
 
 # ---- Packages: what is missing is installed
 
