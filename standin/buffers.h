@@ -17,6 +17,11 @@ std::vector<std::function<void()>> TakeTasks(const uint8_t* buffer);
 
 inline uintptr_t AlignUp(uintptr_t position, uint32_t alignment) { return (position + alignment - 1) & -alignment; }
 
+inline void SetBounds(MIDL_STUB_MESSAGE* message) {
+    message->BufferStart = message->RpcMsg->Buffer;
+    message->BufferEnd = message->BufferStart + message->RpcMsg->BufferLength;
+}
+
 inline void DemandBounds(const MIDL_STUB_MESSAGE* message) {
     const RPC_MESSAGE& received = *message->RpcMsg;
     Demand(message->BufferStart == received.Buffer && message->BufferEnd == received.Buffer + received.BufferLength,

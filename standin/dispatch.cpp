@@ -53,8 +53,7 @@ HRESULT CallServer(void* proxy, uint32_t operation, const Numbers& numbers, VARI
         stub.Buffer += sizeof numbers;
         NdrUserMarshalMarshall(&stub, &sent, variantEntry);
         NdrProxySendReceive(proxy, &stub);
-        stub.BufferStart = message.Buffer;
-        stub.BufferEnd = message.Buffer + message.BufferLength;
+        SetBounds(&stub);
         RequireLocalRepresentation(&message);
         ReadVariant(&stub, returned);
         result = TakeNumber<HRESULT>(&stub);

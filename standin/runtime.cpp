@@ -363,8 +363,8 @@ HRESULT __stdcall NdrProxyErrorHandler(uint32_t code) {
 void __stdcall NdrStubInitialize(RPC_MESSAGE* message, MIDL_STUB_MESSAGE* stub, const MIDL_STUB_DESC* descriptor,
                                  IRpcChannelBuffer* channel) {
     PrepareStubMessage(stub, message, descriptor, channel);
-    stub->Buffer = stub->BufferStart = message->Buffer;
-    stub->BufferEnd = message->Buffer + message->BufferLength;
+    stub->Buffer = message->Buffer;
+    SetBounds(stub);
 }
 
 // The request stays where it is: the values that the server object was given may still point into it.
