@@ -126,10 +126,8 @@ void LayOutWords(Operation& operation) {
 
 void AddUpShares(Operation& operation) {
     operation.reply = ResultShare;
-    for (const Parameter& parameter : operation.parameters) {
+    for (const Parameter& parameter : operation.parameters)
         (parameter.form->IsOut() ? operation.reply : operation.request) += parameter.form->share;
-        if (!parameter.form->IsOut()) operation.ins++;
-    }
 }
 
 // "8 in BSTR; out short*"

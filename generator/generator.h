@@ -40,7 +40,7 @@ struct Operation {
     std::string name, line, where;
     std::vector<Parameter> parameters = {};  // in declaration order
 
-    size_t format = 0, reply = 0, request = 0, number = 0, arguments = 0, words = 0, ins = 0;  // as in the frame
+    size_t format = 0, reply = 0, request = 0, number = 0, arguments = 0, words = 0;  // as in the frame
 };
 
 struct Interface {

@@ -86,12 +86,12 @@ std::string Description(const Parameter& parameter) {
 }
 
 std::string Description(const Operation& operation) {
-    Words parameters;
-    for (bool isOut : {false, true}) {
-        for (const Parameter& parameter : operation.parameters) {
-            if (parameter.form->IsOut() == isOut) parameters.push_back(Description(parameter));
-        }
-    }
+    Words parameters, outs;  // the in-values come first
+    for (const Parameter& parameter : operation.parameters)
+        (parameter.form->IsOut() ? outs : parameters).push_back(Description(parameter));
+    const size_t ins = parameters.size();
+    parameters.insert(parameters.end(), outs.begin(), outs.end());
+
     const Words fields = {
         Field(&::Operation::format, operation.format, "its offset in the procedure format string"),
         Field(&::Operation::reply, operation.reply, "the bytes of its reply"),
@@ -99,7 +99,7 @@ std::string Description(const Operation& operation) {
         Field(&::Operation::number, operation.number, "its number"),
         Field(&::Operation::arguments, operation.arguments, "the words of its arguments"),
         Field(&::Operation::words, operation.words, "its words in a stub"),
-        Field(&::Operation::ins, operation.ins, "the count of its in-values"),
+        Field(&::Operation::ins, ins, "the count of its in-values"),
         Field(&::Operation::all, parameters.size(), "the count of its parameters"),
         "{" + Join(parameters, ", ") + "}",
     };
