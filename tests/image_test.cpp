@@ -255,10 +255,9 @@ TEST(Tables, DescribeTheServerAndItsTypes) {
         expected.ProcString = first.ProcString;
         expected.FmtStringOffset = stub.pServerInfo->FmtStringOffset;
         EXPECT_EQ(memcmp(stub.pServerInfo, &expected, sizeof expected), 0) << interface.name;
-        for (const void* table : ConstantTables(interface))
-            EXPECT_TRUE(tables.insert(table).second) << interface.name << " shares a table";
-        for (const void* table : std::initializer_list<const void*>{&stub, &ProxyOf(interface)})
-            EXPECT_TRUE(tables.insert(table).second) << interface.name << " shares a vtable";
+        std::vector<const void*> own = ConstantTables(interface);
+        own.insert(own.end(), {&stub, &ProxyOf(interface)});
+        for (const void* table : own) EXPECT_TRUE(tables.insert(table).second) << interface.name << " shares a table";
     }
 
     const MIDL_STUB_DESC& descriptor = *first.pStubDesc;
